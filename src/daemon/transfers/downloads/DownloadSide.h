@@ -81,7 +81,6 @@ public:
 		bool ignoreNoNeeded = false;
 		bool ignoreSuspension = false;
 		bool removeCompletely = false;     ///< he isn't a source of the present file any more
-		bool isForMoment = false;          ///< he may be needed again soon, so not to a long one
 		const CPartFile* target = nullptr; ///< the file that it must be; null for the best one
 	};
 	/// True when he is a source of another file now. Never while he sends data.
@@ -150,7 +149,6 @@ private:
 	struct OtherFile {
 		CPartFile* file = nullptr;
 		bool hasNeededParts = true;
-		bool isOwed = false;                             ///< others were to send the rest
 		std::optional<std::chrono::milliseconds> leftAt; ///< when he was last swapped away from it
 		unsigned losses = 0;                             ///< by then, as in FileState
 	};

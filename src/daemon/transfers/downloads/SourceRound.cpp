@@ -108,8 +108,7 @@ void CSourceRound::ProcessSourceWithoutParts(CUpDownClient& source, milliseconds
 		}
 		return;
 	}
-	if (HasPassed(DROP_PAUSE_WITHOUT_PARTS, m_lastDrop, now) &&
-	    download.SwapToAnotherFile({.isForMoment = MayBeNeededSoon(source)})) {
+	if (HasPassed(DROP_PAUSE_WITHOUT_PARTS, m_lastDrop, now) && download.SwapToAnotherFile({})) {
 		m_lastDrop = now;
 		return;
 	}
@@ -122,14 +121,6 @@ void CSourceRound::ProcessSourceWithoutParts(CUpDownClient& source, milliseconds
 	} else if (isDue(REASK_WITHOUT_PARTS)) {
 		download.SetDownloadState(DS_NONE);
 	}
-}
-
-/// Others owe the rest. When they don't send it he is asked within a minute or so, unless he has begun with a
-/// film meanwhile. Among many sources nobody misses him.
-bool CSourceRound::MayBeNeededSoon(const CUpDownClient& source) const
-{
-	return source.Download().IsCompleteSource() && !m_file.Sources().GetSending().empty() &&
-	       !m_file.GetParts().GetSpoilers().AreThereAny() && m_file.GetSourceCount() < GetManySources();
 }
 
 /// Without a server and Kad the user wants to be left alone, but for sources that he has named himself, or

@@ -26,7 +26,6 @@ public:
 private:
 	void ProcessSource(CUpDownClient& source, std::chrono::milliseconds now, bool hasMoreToAsk);
 	void ProcessSourceWithoutParts(CUpDownClient& source, std::chrono::milliseconds now, bool hasMoreToAsk);
-	[[nodiscard]] bool MayBeNeededSoon(const CUpDownClient& source) const;
 	[[nodiscard]] bool MayAsk(const CUpDownClient& source) const;
 	[[nodiscard]] bool MayDrop(std::chrono::milliseconds pause, std::chrono::milliseconds now) const;
 	void Drop(CUpDownClient& source, std::chrono::milliseconds now);

@@ -75,17 +75,14 @@ bool DownloadSide::MayHaveNeededParts(const OtherFile& other) const
 
 bool DownloadSide::IsValidSwapTarget(const OtherFile& other, const SwapOptions& options) const
 {
-	if (options.isForMoment && IsLong(*other.file)) {
-		return false;
-	}
 	const bool isWorthIt = // for a guess he doesn't leave a file from which he has something
 	    m_downloadState == DS_NONEEDEDPARTS ? MayHaveNeededParts(other) : other.hasNeededParts;
 	return (options.ignoreSuspension || !IsSuspended(other)) && (options.ignoreNoNeeded || isWorthIt) &&
 	       (options.target == nullptr || options.target == other.file) && other.file->IsReadyForData();
 }
 
-/// The most urgent one. Files from which he has something come before all others, but a long one waits until
-/// he has looked after what others owe. Several sources of many pictures turn to different ones.
+/// The most urgent one. Files from which he has something come before all others. Several sources of many
+/// pictures turn to different ones.
 CPartFile* DownloadSide::FindSwapTarget(const SwapOptions& options) const
 {
 	constexpr int NEEDED_PARTS = 10;
@@ -103,12 +100,7 @@ CPartFile* DownloadSide::FindSwapTarget(const SwapOptions& options) const
 			}
 		}
 	}
-	if (best == nullptr || !IsLong(*best) || options.target != nullptr) {
-		return best;
-	}
-	const auto owed = std::ranges::find_if(m_otherFiles,
-	    [](const auto& entry) { return entry.second.isOwed && entry.second.file->IsReadyForData(); });
-	return owed == m_otherFiles.end() ? best : owed->second.file;
+	return best;
 }
 
 bool DownloadSide::SwapToAnotherFile(const SwapOptions& options)
@@ -124,7 +116,6 @@ bool DownloadSide::SwapToAnotherFile(const SwapOptions& options)
 	if (!options.removeCompletely) {
 		m_otherFiles[old.GetECID()] = {.file = &old,
 		    .hasNeededParts = m_downloadState != DS_NONEEDEDPARTS,
-		    .isOwed = options.isForMoment,
 		    .leftAt = m_client.GetTransfers().Now(),
 		    .losses = m_aboutFile.losses};
 		old.Sources().AddBusyElsewhere(m_client);

@@ -82,32 +82,21 @@ TEST_F(Downloader, AFileWhoseRestOthersOwedComesAgainBeforeLaterOnes)
 	EXPECT_EQ(side.GetRequestFile(), &first) << "while there are others it would never get the rest";
 }
 
-TEST_F(Source, SendsAShortFileButNoFilmBeforeTheRestThatOthersOwe)
+TEST_F(Source, TurnsToTheFilmThatTheUserWantsFirstWhileOthersSendTheRestOfASong)
 {
 	CPreferences::MaxSourcesPerFile = 300;
-	Transfer silent(*this, 100'000);
+	Transfer slow(*this, 100'000);
 	CPartFile& film = Download(SharedContent(5 * PARTSIZE + 1));
 	CPartFile& song = Download(SharedContent(1'000));
 	film.SetDownPriority(PRIORITY_HIGH);
-	ScriptedSource honest(i2p, silent.content);
-	const CClientRef client = honest.Offer(peer, silent.file, true);
-	Queue().AddConnectedClientAsSource(film, *client);
+	ScriptedSource free(i2p, slow.content);
+	const CClientRef client = free.Offer(peer, slow.file, true);
 	Queue().AddConnectedClientAsSource(song, *client);
-	const auto findNothing = [&] {
-		honest.AnswerQuestions();
-		honest.GiveSlot();
-		EXPECT_EQ(honest.WaitFor(OP_CANCELTRANSFER), "");
-	};
-	findNothing();
+	Queue().AddConnectedClientAsSource(film, *client);
+	free.AnswerQuestions();
+	free.GiveSlot();
+	EXPECT_EQ(free.WaitFor(OP_CANCELTRANSFER), "");
 	TickSeconds(10);
-	ASSERT_EQ(client->Download().GetRequestFile(), &song);
-	client->Download().Leave(song); // it is complete
-	ASSERT_TRUE(client->Download().AskForDownload());
-	findNothing();
-	TickSeconds(30);
-	honest.GiveSlot();
-	SendAll(honest, silent.content.bytes.size());
-	EXPECT_TRUE(IsDelivered(silent.file, silent.content));
 	EXPECT_EQ(client->Download().GetRequestFile(), &film);
 }
 
