@@ -12,7 +12,7 @@
 bool CPartFile::IsCancellable() const
 {
 	using enum PartFileStatus;
-	return IsUnfinished() && status != WaitingForHash && status != Hashing && status != Allocating;
+	return IsUnfinished() && status != WaitingForHash && status != Hashing;
 }
 
 bool CPartFile::HasComment() const

@@ -74,7 +74,7 @@ public:
 	{
 		return status != PartFileStatus::Complete && status != PartFileStatus::Completing;
 	}
-	/// Whether the user can have it deleted: not while its files are created, hashed or moved.
+	/// Whether the user can have it deleted: not while it is hashed or moved.
 	[[nodiscard]] bool IsCancellable() const;
 	/// Whether the user has stopped it.
 	[[nodiscard]] bool IsStopped() const { return isStopped && IsUnfinished(); }

@@ -23,8 +23,9 @@ Allowed FindAllowed(const CPartFile& file)
 	using S = PartFileStatus;
 	switch (file.status) {
 	case S::Complete:
-	case S::Allocating:
 		return {false, false, false, false};
+	case S::Allocating: // its disk may hang for hours
+		return {true, false, false, false};
 	case S::Error:
 		return {true, false, false, true};
 	default:

@@ -102,14 +102,15 @@ TEST_F(TransferWnd, TheMenuOffersWhatADownloadCanDo)
 {
 	using enum PartFileStatus;
 	for (const auto& [status, offers] : std::vector<std::pair<PartFileStatus, std::string>>{
-	         {Ready, "stop pause "}, {Paused, "stop resume "}, {Error, "resume "}, {Complete, ""}}) {
+	         {Ready, "cancel stop pause "}, {Paused, "cancel stop resume "}, {Error, "cancel resume "},
+	         {Allocating, "cancel "}, {Complete, ""}}) {
 		CPartFile file;
 		file.status = status;
 		wxMenu menu;
 		FillDownloadMenu(menu, file, mirror.preferences, false);
 		std::string offered;
-		for (const auto& [command, name] :
-		    {std::pair{IDM_STOP, "stop "}, {IDM_PAUSE, "pause "}, {IDM_RESUME, "resume "}}) {
+		for (const auto& [command, name] : {std::pair{IDM_CANCEL, "cancel "}, {IDM_STOP, "stop "},
+		         {IDM_PAUSE, "pause "}, {IDM_RESUME, "resume "}}) {
 			offered += menu.IsEnabled(command) ? name : "";
 		}
 		EXPECT_EQ(offered, offers) << static_cast<int>(status);
