@@ -17,6 +17,7 @@
 #include "libs/common/ByteOrder.h"
 #include "libs/common/RandomPool.h"
 #include "libs/i2p/DatagramSize.h"
+#include "support/Patience.h"
 
 using namespace std::chrono_literals;
 
@@ -163,8 +164,9 @@ TestNode& TestNetwork::Add(std::optional<std::size_t> nodesOf)
 	const auto number = static_cast<uint32_t>(nodes.size() + 1);
 	const wxString files = wxString::FromUTF8(m_dir.File(std::to_string(number) + "-"));
 	if (nodesOf) {
-		std::filesystem::copy(m_dir.File(std::to_string(*nodesOf + 1) + "-nodes.dat"),
-		    m_dir.File(std::to_string(number) + "-nodes.dat"));
+		const std::string stored = m_dir.File(std::to_string(*nodesOf + 1) + "-nodes.dat");
+		(void)ComesTrue([&] { return std::filesystem::exists(stored); }); // a thread writes it
+		std::filesystem::copy(stored, m_dir.File(std::to_string(number) + "-nodes.dat"));
 	}
 	nodes.push_back(std::make_unique<TestNode>(*this, number, files));
 	return *nodes.back();
