@@ -104,7 +104,8 @@ void CSearchForm::Reset()
 void CSearchForm::FixSearchTypes()
 {
 	auto& choice = Get<wxChoice>(IDW_SEARCH_TYPE);
-	const wxString chosen = m_types.empty() ? wxString() : choice.GetStringSelection();
+	const bool hasNetwork = !m_types.empty() && GetType(); // else the web was only a stopgap
+	const wxString shown = hasNetwork ? choice.GetStringSelection() : wxString();
 	choice.Clear();
 	m_types.clear();
 	const auto offer = [&](const wxString& label, std::optional<SearchPlace> type) {
@@ -119,7 +120,12 @@ void CSearchForm::FixSearchTypes()
 		offer(_("Kad"), KadSearch);
 	}
 	offer(_("FileHash"), std::nullopt);
-	Choose(choice, chosen);
+	Choose(choice, m_chosenType.empty() ? shown : m_chosenType);
+}
+
+void CSearchForm::KeepType()
+{
+	m_chosenType = Get<wxChoice>(IDW_SEARCH_TYPE).GetStringSelection();
 }
 
 void CSearchForm::FollowConnection(const ConnectionState& state)
@@ -128,7 +134,7 @@ void CSearchForm::FollowConnection(const ConnectionState& state)
 		return type && (type == KadSearch ? state.isKadConnected : state.isED2KConnected);
 	};
 	const auto connected = std::ranges::find_if(m_types, isConnected);
-	if (!m_isTypeChosen && connected != m_types.end() && !isConnected(GetType())) {
+	if (m_chosenType.empty() && connected != m_types.end() && !isConnected(GetType())) {
 		Get<wxChoice>(IDW_SEARCH_TYPE).SetSelection(static_cast<int>(connected - m_types.begin()));
 	}
 }

@@ -27,7 +27,8 @@ public:
 
 	/// Offers the networks that are switched on, as soon as the settings are known.
 	void FixSearchTypes();
-	void KeepType() { m_isTypeChosen = true; }
+	/// The user has chosen it: it comes back with its network.
+	void KeepType();
 	/// Until the user has chosen a type, it is one whose network is connected.
 	void FollowConnection(const ConnectionState& state);
 	void UpdateCatChoice(const std::vector<wxString>& categories);
@@ -42,5 +43,5 @@ private:
 
 	wxWindow& m_page;
 	std::vector<std::optional<SearchPlace>> m_types; ///< in the order of the choice
-	bool m_isTypeChosen = false;
+	wxString m_chosenType;                           ///< by the user
 };

@@ -342,6 +342,25 @@ TEST_F(SearchDlg, OtherSettingsLeaveTheChosenKindOfSearch)
 	EXPECT_EQ(kind.GetStringSelection(), "Kad");
 }
 
+TEST_F(SearchDlg, AKindOfSearchComesBackWithItsNetwork)
+{
+	auto& kind = window.Get<wxChoice>(IDW_SEARCH_TYPE);
+	const auto switchKad = [this](bool isOn) {
+		CPreferences::ConnectToKad = isOn;
+		mirror.Tell({.settings = true});
+	};
+	for (const bool isChosen : {false, true}) {
+		if (isChosen) {
+			wxCommandEvent chosen(wxEVT_CHOICE, IDW_SEARCH_TYPE);
+			kind.ProcessWindowEvent(chosen);
+		}
+		switchKad(false);
+		EXPECT_EQ(kind.GetStringSelection(), "FileHash");
+		switchKad(true);
+		EXPECT_EQ(kind.GetStringSelection(), "Kad");
+	}
+}
+
 TEST_F(SearchDlg, BeginsWithANetworkThatIsConnected)
 {
 	const auto connect = [this](uint32_t bits) {
