@@ -187,9 +187,17 @@ void I2PConnectionManager::OpenLater()
 	m_stage = Stage::Waiting;
 	m_endpoints.m_networkConnecting = true;
 	const std::chrono::milliseconds pause = TakePause();
-	AddLogLine(CFormat(_("Next connection try in %d seconds")) %
-	           std::chrono::duration_cast<std::chrono::seconds>(pause).count());
+	LogOnce(CFormat(_("Next connection try in %d seconds")) %
+	        std::chrono::duration_cast<std::chrono::seconds>(pause).count());
 	StartTimer(pause);
+}
+
+/// A router may be away for days, and each minute would say the same.
+void I2PConnectionManager::LogOnce(const wxString& text)
+{
+	if (m_told.insert(text).second) {
+		AddLogLine(text);
+	}
 }
 
 /// A router that was restarted is back after some seconds.
@@ -319,7 +327,7 @@ void I2PConnectionManager::OnTCPReady()
 void I2PConnectionManager::OnUDPLost(const wxString& reason)
 {
 	if (!m_hasUDP) {
-		AddLogLine(CFormat(_("UDP server cannot connect to the I2P network (%s)")) % reason);
+		LogOnce(CFormat(_("UDP server cannot connect to the I2P network (%s)")) % reason);
 	} else {
 		AddLogLine(CFormat(_("UDP server has lost its connection to I2P network (%s)")) % reason);
 	}
@@ -329,7 +337,7 @@ void I2PConnectionManager::OnUDPLost(const wxString& reason)
 void I2PConnectionManager::OnTCPLost(const wxString& reason)
 {
 	if (!m_hasTCP) {
-		AddLogLine(CFormat(_("TCP server cannot connect to the I2P network (%s)")) % reason);
+		LogOnce(CFormat(_("TCP server cannot connect to the I2P network (%s)")) % reason);
 	} else {
 		AddLogLine(CFormat(_("TCP server has lost its connection to I2P network (%s)")) % reason);
 	}
@@ -349,6 +357,7 @@ void I2PConnectionManager::OnConnected()
 	}
 	StopTimer();
 	m_news.OnReady();
+	m_told.clear();
 	m_stage = Stage::Ready;
 	m_readySince = std::chrono::steady_clock::now();
 	m_pauses = 0;

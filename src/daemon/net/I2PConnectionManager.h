@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <functional>
+#include <set>
 
 #include <wx/event.h>
 
@@ -67,6 +68,7 @@ private:
 	void OpenTCP();
 	/// Closes both and opens them after a pause.
 	void OpenLater();
+	void LogOnce(const wxString& text);
 	[[nodiscard]] std::chrono::milliseconds TakePause();
 	void CloseAll();
 	void StartTimer() { StartTimer(m_retryDelay); }
@@ -99,6 +101,7 @@ private:
 	bool m_hasTCP = false;
 	CLoopTimer m_nextLook{[this] { LookAtOpening(); }};
 	CRouterNews m_news;
+	std::set<wxString> m_told; ///< lines since the endpoints were up
 	unsigned m_pauses = 0; ///< since the endpoints were up
 	std::chrono::steady_clock::time_point m_readySince;
 	unsigned m_earlyLosses = 0; ///< in a row, each before the endpoints were up for the delay

@@ -216,7 +216,10 @@ TEST(I2PConnectionManager, SaysItOnceHoweverOftenItTries)
 		tries += Count(router.TakeCommands(), "SESSION CREATE");
 		return tries >= 3;
 	}));
-	EXPECT_EQ(CountOf(daemon.log, "Another program at the I2P router uses the address of this Orvex"), 1);
+	for (const char* const line : {"Another program at the I2P router uses the address of this Orvex",
+	         "UDP server cannot connect to the I2P network", "Next connection try"}) {
+		EXPECT_EQ(CountOf(daemon.log, line), 1) << line;
+	}
 }
 
 TEST(I2PConnectionManager, WhoTakesThePortOfARestartedRouterGetsNoKeys)
