@@ -10,6 +10,7 @@
 #include "daemon/remote/FileEncoderMap.h"
 #include "daemon/remote/LoginGate.h"
 #include "daemon/remote/ObjTagMap.h"
+#include "daemon/remote/PortionSize.h"
 #include "daemon/remote/RemoteServices.h"
 #include "daemon/remote/RemoteTimes.h"
 #include "daemon/remote/StrangerLog.h"
@@ -58,6 +59,7 @@ public:
 	/// What it has been told, by kind of reply.
 	struct Told {
 		CObjTagMap objects; ///< that updates list
+		CPortionSize portion;
 		CFileEncoderMap fileStatus;
 		CFileEncoderMap listedFileStatus; ///< by requests for whole lists
 		CObjTagMap uploads;

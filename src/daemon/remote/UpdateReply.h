@@ -14,15 +14,23 @@ public:
 	/// New objects are listed until the answer has so many bytes. That takes a fiftieth of a second, in which
 	/// everybody else has to wait, and to look through the known ones may take as long.
 	static constexpr std::size_t MAX_NEW = std::size_t{768} << 10;
+	/// But so many at least, if there are: fewer tell our window that it has them all.
+	static constexpr std::size_t LEAST_NEW = 128;
 	/// And changes until it has so many.
 	static constexpr std::size_t MAX_CHANGES = std::size_t{2} << 20;
 	/// In one list; the answer itself has room for three more.
 	static constexpr std::size_t MAX_OBJECTS = CECTag::MAX_CHILDREN - 3;
 
-	explicit CUpdateReply(CObjTagMap& known, bool hasOnlyNews = false)
-	    : m_known(known), m_hasOnlyNews(hasOnlyNews)
+	/// @param maxNew in place of MAX_NEW, for a slow line
+	explicit CUpdateReply(CObjTagMap& known, bool hasOnlyNews = false, std::size_t maxNew = MAX_NEW)
+	    : m_known(known), m_hasOnlyNews(hasOnlyNews), m_maxNew(maxNew)
 	{
 	}
+
+	/// Whether something new has to wait for the next answer.
+	[[nodiscard]] bool IsFull() const { return m_isFull; }
+	/// In bytes, before they are compressed.
+	[[nodiscard]] std::size_t GetSize() const { return m_size; }
 
 	/// So many objects will be added to the same list later in any case.
 	void KeepRoom(std::size_t count) { m_keptRoom = count; }
@@ -42,10 +50,12 @@ public:
 		CECValueMap* known = m_known.FindValueMap(id);
 		const bool isNew = known == nullptr;
 		if (isNew) {
-			m_isFull = m_isFull || isListFull || m_size > MAX_NEW;
+			m_isFull =
+			    m_isFull || isListFull || m_size > MAX_NEW || (m_size > m_maxNew && m_newCount >= LEAST_NEW);
 			if (m_isFull) {
 				return;
 			}
+			++m_newCount;
 			known = &m_known.GetValueMap(id);
 		}
 		CECTag tag = isListFull || m_size > MAX_CHANGES ? CECTag(name, id) : makeTag(*known, isNew);
@@ -59,7 +69,9 @@ public:
 private:
 	CObjTagMap& m_known;
 	bool m_hasOnlyNews;
+	std::size_t m_maxNew;
 	std::size_t m_keptRoom = 0;
 	std::size_t m_size = 0;
+	std::size_t m_newCount = 0;
 	bool m_isFull = false; ///< something new has to wait, and so has all that is new behind it
 };

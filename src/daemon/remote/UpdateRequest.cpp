@@ -30,6 +30,7 @@
 #include "libs/common/ByteOrder.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/platform/Clock.h"
 #include "prefs/Preferences.h"
 
 namespace {
@@ -227,13 +228,18 @@ Reply OnGetUpdate(const CECPacket& request, CECServerSocket& connection)
 		CheckFileCount(transfers.downloadqueue->GetFileCount() + transfers.sharedfiles->GetCount());
 	}
 	const bool hasOnlyNews = wantsOnlyNews && told.KnowsAnything();
-	CUpdateReply update(told, hasOnlyNews);
+	CPortionSize& portion = connection.GetTold().portion;
+	CUpdateReply update(
+	    told, hasOnlyNews, wantsOnlyNews ? portion.GetNext(platform::MonotonicNow()) : CUpdateReply::MAX_NEW);
 	CECPacket reply(EC_OP_SHARED_FILES);
 	// first, since these few need not wait until all files are known
 	CECTag servers = ListServers(update, *transfers.servers.serverlist);
 	CECTag friends = ListFriends(update, *transfers.friendlist, told);
 	CFileLister(update, connection, wantsOnlyNews ? ActiveTimes::Rough : ActiveTimes::Exact).List(reply);
 	CECTag clients = ListClients(update, *transfers.clientlist); // last: they name files
+	if (update.IsFull()) {
+		portion.OnFull(update.GetSize(), platform::MonotonicNow());
+	}
 	const std::vector<uint32_t> gone = told.EndReply();
 	if (!gone.empty()) {
 		connection.GetTold().fileStatus.UpdateEncoders(transfers);

@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "daemon/remote/UpdateReply.h"
+#include "daemon/remote/PortionSize.h"
 #include "libs/ec/cpp/ECPacket.h"
 
 namespace {
@@ -12,7 +12,7 @@ protected:
 	/// @return the length of the text that it got of each
 	std::vector<std::size_t> Tell(uint32_t count, std::size_t length)
 	{
-		CUpdateReply update(m_known, hasOnlyNews);
+		CUpdateReply update(m_known, hasOnlyNews, maxNew);
 		CECPacket reply(EC_OP_SHARED_FILES);
 		for (uint32_t id = 1; id <= count; ++id) {
 			update.Add(reply, EC_TAG_KNOWNFILE, id, [&](CECValueMap& known, bool /*isNew*/) {
@@ -30,6 +30,7 @@ protected:
 	}
 
 	bool hasOnlyNews = false;
+	std::size_t maxNew = CUpdateReply::MAX_NEW;
 	std::vector<uint32_t> gone; ///< since the last answer
 
 private:
@@ -52,6 +53,29 @@ TEST_F(UpdateReply, ManyNewObjectsComeWithSeveralAnswers)
 	EXPECT_EQ(Tell(12, LONG).size(), 4U);
 	EXPECT_EQ(Tell(12, LONG).size(), 8U);
 	EXPECT_EQ(Tell(12, LONG).size(), 12U);
+}
+
+TEST_F(UpdateReply, ASmallOneStillHasMoreNewObjectsThanALastOne)
+{
+	maxNew = 1000;
+	EXPECT_EQ(Tell(1000, 100).size(), CUpdateReply::LEAST_NEW);
+}
+
+TEST(PortionSize, IsWhatTheLineCarriesInAFewSeconds)
+{
+	using namespace std::chrono_literals;
+	CPortionSize portion;
+	std::chrono::milliseconds now = 1h;
+	const auto answerTakes = [&](std::chrono::milliseconds time) {
+		portion.OnFull(100'000, now);
+		now += time;
+		return portion.GetNext(now);
+	};
+	EXPECT_EQ(portion.GetNext(now), CPortionSize::LEAST);
+	EXPECT_EQ(answerTakes(0ms), CUpdateReply::MAX_NEW);
+	EXPECT_EQ(answerTakes(2s), 200'000U);
+	EXPECT_EQ(portion.GetNext(now + 1h), 200'000U); // it had everything, and comes back for news
+	EXPECT_EQ(answerTakes(90s), CPortionSize::LEAST);
 }
 
 TEST_F(UpdateReply, ManyChangesComeWithSeveralAnswers)
