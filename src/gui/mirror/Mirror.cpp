@@ -36,6 +36,7 @@ void CMirror::OnConnectionBack(bool isOtherDaemon)
 	if (isOtherDaemon) {
 		ForgetAll();
 	}
+	m_hasLostCommand = false;
 	m_wasUpdateRefused = true; // what the daemon tells now is no difference to what it told before
 	m_log.BeginAnew();
 	Tell({.daemon = true});
@@ -80,8 +81,9 @@ void CMirror::LogRefusedQuestion(const wxString& reason) const
 	}
 }
 
-void CMirror::LogRefusedCommand(const CECPacket& command, const wxString& reason) const
+void CMirror::LogRefusedCommand(const CECPacket& command, const wxString& reason)
 {
+	m_hasLostCommand = m_hasLostCommand || !IsConnected();
 	LogRefusal(IsConnected() ? reason : reason + " (" + DescribeCommand(command, knownfiles) + ")");
 }
 

@@ -44,7 +44,7 @@ public:
 	void RequestResults() { searchlist.RequestResults(); }
 	/// Asks for the numbers, the connection state and the new lines of the log, likewise.
 	void RequestStatistics();
-	void LogRefusedCommand(const CECPacket& command, const wxString& reason) const;
+	void LogRefusedCommand(const CECPacket& command, const wxString& reason);
 	/// Asks at once what the daemon has logged, and whether a line for the user's eyes stands behind the last
 	/// one with the text.
 	void LookForAlarmBehind(const wxString& text, std::function<void(bool isThere)> onDone);
@@ -58,6 +58,8 @@ public:
 	/// @param isOtherDaemon nothing that we know of its objects holds any longer, their ids included
 	void OnConnectionBack(bool isOtherDaemon);
 	[[nodiscard]] bool IsConnected() const { return m_core.IsConnected(); }
+	/// Whether the user has wanted something that wasn't done, as the connection was or is broken.
+	[[nodiscard]] bool HasLostCommand() const { return m_hasLostCommand; }
 	/// Whether the daemon has told all files, clients, servers and friends since its start: what isn't here,
 	/// it doesn't have.
 	[[nodiscard]] bool HasToldAll() const { return m_hasToldAll; }
@@ -107,6 +109,7 @@ private:
 	bool m_wasUpdateRefused = false; ///< the last one
 	bool m_isToldAnew = false;       ///< the daemon tells all objects once more
 	bool m_hasToldAll = false;
+	bool m_hasLostCommand = false; ///< until the connection is back
 	bool m_areStatisticsDue = false;
 	CDaemonLog m_log;
 	PollCycle m_cycle;

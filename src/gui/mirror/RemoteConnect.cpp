@@ -301,8 +301,9 @@ void CRemoteConnect::OnBroken(bool wasClosed, const wxString& message)
 	m_patience.Stop();
 	m_break = {.time = platform::MonotonicNow(), .wasClosed = wasClosed};
 	m_nextTry.CallAfter(m_times.nextTry);
-	RefuseLater(std::exchange(m_waiting, {}), _("The connection broke before Orvex had confirmed this."));
 	Tell(ConnectionNews::Broken, message);
+	// after the news: the user sees the last line of the log, and this one says what he has to do once more
+	RefuseLater(std::exchange(m_waiting, {}), _("The connection broke before Orvex had confirmed this."));
 }
 
 void CRemoteConnect::OnTryFailed(const wxString& cause)

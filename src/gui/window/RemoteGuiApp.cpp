@@ -204,9 +204,11 @@ void CtarvoRemoteGuiApp::OnConnectionNews(ConnectionNews news, const wxString& m
 	if (m_isEnding) {
 		return;
 	}
+	// What isn't usual also stands at the foot of the window. There it must not cover what wasn't done.
 	const bool isUsual =
-	    news == ConnectionNews::Trying || (news == ConnectionNews::Made && m_tarvodlg == nullptr);
-	AddLogLine(message, isUsual ? LogOptions() : LOG_CRITICAL); // these also stand at the foot of the window
+	    news == ConnectionNews::Trying ||
+	    (news == ConnectionNews::Made && (m_tarvodlg == nullptr || m_mirror->HasLostCommand()));
+	AddLogLine(message, isUsual ? LogOptions() : LOG_CRITICAL);
 	switch (news) {
 	case ConnectionNews::Trying:
 		if (m_loginDialog != nullptr) {

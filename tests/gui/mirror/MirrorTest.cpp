@@ -198,9 +198,11 @@ TEST_F(MirrorTest, WhatIsNotDoneIsNamed)
 	mirror.RequestUpdate();
 	core.Refuse(EC_OP_GET_UPDATE, "broken");
 	EXPECT_TRUE(log.Lines().empty()) << "it asks again by itself";
+	EXPECT_FALSE(mirror.HasLostCommand());
 	mirror.downloadqueue.SendFileCommand(*mirror.knownfiles.FindDownload(1), EC_OP_PARTFILE_PAUSE);
 	core.Refuse(EC_OP_PARTFILE_PAUSE, "broken");
 	EXPECT_TRUE(log.Contains("broken (Pause: film.avi)"));
+	EXPECT_TRUE(mirror.HasLostCommand());
 }
 
 TEST_F(MirrorTest, FriendsFindTheirPeerWhenTheDaemonHasToldOfHim)

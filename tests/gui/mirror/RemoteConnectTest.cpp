@@ -284,6 +284,16 @@ TEST_F(RemoteConnect, ABrokenConnectionComesBackAndWhoeverWaitsIsTold)
 	}
 }
 
+TEST_F(RemoteConnect, WhatWasNotDoneIsTheLastThatTheUserHearsOfABreak)
+{
+	EXPECT_EQ(LogIn(PASSWORD, Silent), WELCOME);
+	connection->SendRequest(
+	    CECPacket(EC_OP_NOOP), [&](const CECPacket& /*reply*/) { told.emplace_back("refused"); });
+	daemon->CloseConnection();
+	EXPECT_EQ(WaitForNews(), LOST);
+	EXPECT_EQ(WaitForNews(), "refused");
+}
+
 TEST_F(RemoteConnect, ALongAnswerOverASlowLineIsNoSilence)
 {
 	const auto answerSlowly = [this](const CECPacket& request) {
