@@ -342,7 +342,10 @@ void CtarvoDlg::OnCommitFastLinks()
 		return;
 	}
 	auto& field = *static_cast<wxTextCtrl*>(FindWindow(IDW_FAST_LINKS));
-	const wxString text = field.GetValue();
+	wxString text = field.GetValue();
+	for (const char* start : {"ed2k://|", "magnet:?"}) { // the daemon takes one in each line
+		text.Replace(wxString(" ") + start, wxString("\n") + start);
+	}
 	std::vector<wxString> links;
 	for (CSeparatorTokenizer lines(text, '\n'); lines.HasMore();) {
 		if (const wxString link = lines.GetNextTrimmed(); !link.empty()) {

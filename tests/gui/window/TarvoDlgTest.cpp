@@ -292,6 +292,14 @@ TEST_F(TarvoDlg, LinksGoToTheDaemonLineByLineForTheCategoryThatIsShown)
 	EXPECT_TRUE(GetControl<wxTextCtrl>(*window, IDW_FAST_LINKS).IsEmpty());
 }
 
+TEST_F(TarvoDlg, OfSeveralLinksInOneLineNoneIsLost)
+{
+	TypeInto(*window, IDW_FAST_LINKS, "ed2k://|file|a b|1|2|/ ed2k://|file|c|1|3|/ magnet:?dn=d");
+	PressButton(*window, IDW_COMMIT_LINKS);
+	EXPECT_EQ(core.GetWaiting().size(), 3);
+	EXPECT_EQ(Describe(core.TakeLast().GetChildren()), "0000='magnet:?dn=d'{030f=0}");
+}
+
 TEST_F(TarvoDlg, ThousandsOfLinksAreNotAddedByOneCarelessPaste)
 {
 	wxString links;
