@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include <wx/choice.h>
+#include <wx/clipbrd.h>
 #include <wx/textctrl.h>
 
 #include "data/CodeTexts.h"
@@ -10,6 +11,7 @@
 #include "gui/layout/Layout.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/widgets/BindCommand.h"
+#include "libs/common/StringFunctions.h"
 
 namespace {
 
@@ -47,6 +49,7 @@ CCommentDialog::CCommentDialog(wxWindow* parent, CMirror& mirror, const CKnownFi
 	static_cast<wxChoice*>(FindWindow(IDW_COMMENT_RATING))->SetSelection(file.rating);
 	BindCommand(*this, wxEVT_BUTTON, IDW_COMMENT_APPLY, [this] { OnApply(); });
 	BindCommand(*this, wxEVT_TEXT_ENTER, IDW_COMMENT_TEXT, [this] { OnApply(); });
+	FindWindow(IDW_COMMENT_TEXT)->Bind(wxEVT_TEXT_PASTE, &CCommentDialog::OnPaste, this);
 	BindCommand(*this, wxEVT_BUTTON, IDW_COMMENT_CLEAR, [this] { SetComment(""); });
 	BindCommand(*this, wxEVT_BUTTON, IDW_COMMENT_CANCEL, [this] { EndDialog(wxID_CANCEL); });
 	Centre();
@@ -55,8 +58,23 @@ CCommentDialog::CCommentDialog(wxWindow* parent, CMirror& mirror, const CKnownFi
 void CCommentDialog::SetComment(const wxString& comment)
 {
 	auto& field = *static_cast<wxTextCtrl*>(FindWindow(IDW_COMMENT_TEXT));
-	field.SetMaxLength(std::max(MAX_LENGTH, comment.length())); // it would cut the text that is there
+	m_maxLength = std::max(MAX_LENGTH, comment.length()); // it would cut the text that is there
+	field.SetMaxLength(m_maxLength);
 	field.ChangeValue(comment);
+}
+
+/// Of a text that is too long, the toolkit would take nothing, and what is marked would be gone.
+void CCommentDialog::OnPaste(wxClipboardTextEvent& event)
+{
+	auto& field = *static_cast<wxTextCtrl*>(FindWindow(IDW_COMMENT_TEXT));
+	wxTextDataObject copied;
+	const wxClipboardLocker clipboard;
+	if (!clipboard || !wxTheClipboard->GetData(copied)) {
+		event.Skip();
+		return;
+	}
+	const std::size_t kept = field.GetValue().length() - field.GetStringSelection().length();
+	field.WriteText(OneLine(copied.GetText()).Left(m_maxLength - std::min(kept, m_maxLength)));
 }
 
 void CCommentDialog::OnApply()

@@ -20,8 +20,10 @@ public:
 
 private:
 	void SetComment(const wxString& comment);
+	void OnPaste(wxClipboardTextEvent& event);
 	void OnApply();
 
 	CMirror& m_mirror;
 	uint64_t m_file;
+	std::size_t m_maxLength = 0; ///< of the comment
 };

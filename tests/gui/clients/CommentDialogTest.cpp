@@ -4,6 +4,7 @@
 #include <wx/choice.h>
 #include <wx/textctrl.h>
 
+#include "gui/clients/Clipboard.h"
 #include "gui/mirror/DescribedTags.h"
 #include "gui/mirror/WindowTest.h"
 #include "support/window/Controls.h"
@@ -16,6 +17,18 @@ TEST_F(CommentDialogTest, WhatAnotherProgramHasWrittenStaysWhole)
 	file.comment = wxString('x', 80);
 	const CCommentDialog dialog(nullptr, mirror, file);
 	EXPECT_EQ(GetControl<wxTextCtrl>(dialog, IDW_COMMENT_TEXT).GetValue(), file.comment);
+}
+
+TEST_F(CommentDialogTest, APastedTextThatIsTooLongComesInAsFarAsThereIsRoom)
+{
+	CKnownFile file;
+	file.comment = "old text";
+	const CCommentDialog dialog(nullptr, mirror, file);
+	auto& field = GetControl<wxTextCtrl>(dialog, IDW_COMMENT_TEXT);
+	CopyTextToClipboard("new " + wxString('x', 80));
+	field.SetSelection(0, 3);
+	field.Paste();
+	EXPECT_EQ(field.GetValue(), "new " + wxString('x', 41) + " text");
 }
 
 TEST_F(CommentDialogTest, TheUsersOpinionGoesToTheDaemon)
