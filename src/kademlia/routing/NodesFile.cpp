@@ -190,6 +190,9 @@ std::vector<ContactPtr> CNodesFile::CollectContacts(const CRoutingTable& table) 
 void CNodesFile::WriteFile(const CRoutingTable& table, const CContact* self,
     const std::vector<CI2PAddress>& named, bool isInBackground)
 {
+	if (isInBackground && m_writer.IsRunning()) {
+		return; // the disk hangs; what is new is written the next time
+	}
 	const auto tell = [isInBackground](const wxString& what, std::size_t number) {
 		if (!isInBackground) {
 			AddLogLine(CFormat(what) % number);

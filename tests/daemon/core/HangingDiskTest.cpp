@@ -225,7 +225,9 @@ TEST(HangingDisk, HoldsNobodyUpWhileTheContactsOfKadAreWritten)
 	user.End();
 	user.StartWith(WithHangingDisk("fsync", user.GetFolder() + ".nodes.dat.new"));
 	(void)user.GetDest(EC_TAG_OWN_UDP_DEST); // else there is nothing to write yet
-	user.JoinKadThrough(other);
+	for (int time = 0; time < 2; ++time) { // each has them written
+		user.JoinKadThrough(other);
+	}
 	EXPECT_FALSE(std::filesystem::exists(contacts)) << "it didn't hang";
 
 	EndHang(user);
