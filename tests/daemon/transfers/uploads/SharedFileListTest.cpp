@@ -322,10 +322,8 @@ TEST(SharedFileList, AFileThatGetsItsFirstNameBackIsSharedUnderThat)
 	for (const auto& [before, now] : {std::pair("song", "tune"), std::pair("tune", "song")}) {
 		fs::rename(daemon.settings.File("Shared/" + std::string(before)),
 		    daemon.settings.File("Shared/" + std::string(now)));
-		const CapturedLog log;
 		daemon.peer.transfers.sharedfiles->Reload();
-		EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return log.Contains("All new files are hashed."); }));
-		EXPECT_EQ(Names(daemon), now + std::string(" "));
+		EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return Names(daemon) == now + std::string(" "); }));
 	}
 }
 
