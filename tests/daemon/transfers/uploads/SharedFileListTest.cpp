@@ -1,6 +1,7 @@
 #include <cstring>
 #include <deque>
 #include <fstream>
+#include <functional>
 #include <future>
 #include <set>
 
@@ -318,12 +319,17 @@ TEST(SharedFileList, TheOtherCopyOfADeletedFileKeepsWhatTheUserHasChosen)
 TEST(SharedFileList, AFileThatGetsItsFirstNameBackIsSharedUnderThat)
 {
 	SharingDaemon daemon;
-	daemon.Share("song", "la");
+	const auto waitForLook = [&](const std::function<void()>& begin) {
+		const CapturedLog log;
+		begin();
+		EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return log.Contains("All new files are hashed."); }));
+	};
+	waitForLook([&] { daemon.Share("song", "la"); });
 	for (const auto& [before, now] : {std::pair("song", "tune"), std::pair("tune", "song")}) {
 		fs::rename(daemon.settings.File("Shared/" + std::string(before)),
 		    daemon.settings.File("Shared/" + std::string(now)));
-		daemon.peer.transfers.sharedfiles->Reload();
-		EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return Names(daemon) == now + std::string(" "); }));
+		waitForLook([&] { daemon.peer.transfers.sharedfiles->Reload(); });
+		EXPECT_EQ(Names(daemon), now + std::string(" "));
 	}
 }
 
