@@ -6,6 +6,7 @@
 #include "daemon/transfers/downloads/DownloadSide.h"
 #include "daemon/transfers/downloads/PartFile.h"
 #include "daemon/transfers/downloads/SharedContent.h"
+#include "daemon/transfers/messages/BlockMessages.h"
 #include "daemon/transfers/messages/SourceAnswer.h"
 #include "daemon/transfers/peers/UpDownClient.h"
 #include "data/MemFile.h"
@@ -83,7 +84,7 @@ TEST_F(KadSources, WhoHasTheFileForAnHourIsNotMissedBecauseOfSomebodyWhoHasNothi
 	EXPECT_LE(CountSearches(3h), 3) << "now he has something";
 }
 
-TEST_F(KadSources, WhoHasTheFileForAnHourIsNotMissedBecauseOfSomebodyWhoOnlySaysThatHeHasIt)
+TEST_F(KadSources, WhoHasTheFileForAnHourIsNotMissedBecauseOfSomebodyWhoGivesNextToNothing)
 {
 	const NamedSource source{.dest = DestOf(5)};
 	transfers.downloadqueue->AddSources(GetFile(), {&source, 1}, SourceOrigin::Kad);
@@ -93,6 +94,13 @@ TEST_F(KadSources, WhoHasTheFileForAnHourIsNotMissedBecauseOfSomebodyWhoOnlySays
 	CountSearches(12h);
 	EXPECT_GE(CountSearches(6h), 5);
 	download.SetDownloadState(DS_DOWNLOADING);
+	CountSearches(12h);
+	EXPECT_GE(CountSearches(6h), 5) << "he only drips";
+	download.SetDownloadState(DS_ONQUEUE);
+	download.SetDownloadState(DS_DOWNLOADING);
+	const std::vector<uint8_t> bytes(100'000);
+	download.OnFileData(PlainData{.file = content.hash, .start = 0, .bytes = bytes});
+	GetFile().Process(transfers.Now(), false);
 	CountSearches(12h);
 	EXPECT_LE(CountSearches(6h), 2) << "now he gives something";
 }
