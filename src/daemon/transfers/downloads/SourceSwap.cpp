@@ -12,12 +12,6 @@
 
 namespace {
 
-/// Whoever begins with it is busy for long.
-bool IsLong(const CPartFile& file)
-{
-	return file.GetData().GetMissing().GetGapSize() > 5 * PARTSIZE;
-}
-
 /// Its sources take all blocks at once, and nothing is left for another one.
 bool IsTaken(const CPartFile& file)
 {
@@ -91,9 +85,8 @@ CPartFile* DownloadSide::FindSwapTarget(const SwapOptions& options) const
 	for (const auto& [id, other] : m_otherFiles) {
 		if (IsValidSwapTarget(other, options)) {
 			const bool hasSomething = MayHaveNeededParts(other) && other.losses == 0;
-			const bool isFree = !IsLong(*other.file) && !IsTaken(*other.file);
-			const int priority =
-			    2 * (other.file->GetDownPriority() + (hasSomething ? NEEDED_PARTS : 0)) + (isFree ? 1 : 0);
+			const int priority = 2 * (other.file->GetDownPriority() + (hasSomething ? NEEDED_PARTS : 0)) +
+			                     (IsTaken(*other.file) ? 0 : 1); // among equals
 			if (priority > bestPriority) {
 				best = other.file;
 				bestPriority = priority;

@@ -59,6 +59,19 @@ TEST_F(Downloader, SeveralSourcesOfManySmallFilesTurnToDifferentOnes)
 	EXPECT_EQ(files[2]->GetSourceCount(), 1U);
 }
 
+TEST_F(Downloader, AFilmDoesNotWaitForAllSmallFilesOfItsSource)
+{
+	CPartFile& first = Download(SharedContent(1000));
+	CPartFile& film = Download(SharedContent(5 * PARTSIZE + 1));
+	CPartFile& last = Download(SharedContent(1001));
+	const Peer other(i2p, settings, 2);
+	for (CPartFile* file : {&first, &film, &last}) {
+		EXPECT_TRUE(Queue().AddNewSource(*file, *MakeClient(peer.transfers, other.GetDest())));
+	}
+	first.StopFile(); // as at its end
+	EXPECT_EQ(film.GetSourceCount(), 1U);
+}
+
 TEST_F(Downloader, AFileWhoseRestOthersOwedComesAgainBeforeLaterOnes)
 {
 	CPartFile& first = Download(SharedContent(1000));
