@@ -71,8 +71,10 @@ TEST_F(RemoteControl, WhoDisconnectsLeavesKadToo)
 		const CECPacket state = client->Ask(EC_OP_GET_CONNSTATE);
 		return (state.GetTagByNameSafe(EC_TAG_CONNSTATE).GetInt() & EC_STATE_KAD_RUNNING) != 0;
 	};
-	EXPECT_EQ(client->Ask(EC_OP_KAD_START).GetOpCode(), EC_OP_NOOP);
-	ASSERT_TRUE(loop.RunUntil(isKadRunning));
+	ASSERT_TRUE(loop.RunUntil([&] { // before the filter is read it would wait for a router
+		EXPECT_EQ(client->Ask(EC_OP_KAD_START).GetOpCode(), EC_OP_NOOP);
+		return isKadRunning();
+	}));
 	EXPECT_EQ(client->Ask(EC_OP_I2P_DISCONNECT).GetOpCode(), EC_OP_NOOP);
 	EXPECT_FALSE(isKadRunning());
 }
