@@ -1,7 +1,6 @@
 #include "kademlia/kademlia/Kademlia.h"
 
 #include <algorithm>
-#include <ranges>
 
 #include <wx/intl.h>
 
@@ -25,18 +24,6 @@ constexpr std::size_t MAX_CONTACTS = 200; ///< that are named at once
 constexpr uint32_t FIRST_SAVE = 5 * 60;
 constexpr uint32_t SAVE_INTERVAL = 30 * 60;
 constexpr uint32_t MIN_FILES_PER_USER = 108;
-
-/// Those who were asleep may be back. If a stranger was awake alone with each of us, we have all forgotten
-/// one another.
-void AskEarlierContacts(Node& node)
-{
-	constexpr std::size_t MAX_ASKED = 50;
-	for (const ContactPtr& earlier : node.nodesFile.GetStored() | std::views::take(MAX_ASKED)) {
-		if (node.routing.HasPlaceFor(*earlier, node.GetTime())) {
-			node.listener.Bootstrap(Receiver(*earlier), earlier->GetVersion());
-		}
-	}
-}
 
 } // namespace
 
@@ -131,7 +118,6 @@ void CKademlia::Process(std::chrono::milliseconds time)
 		const bool isAlone = node.routing.GetNumContacts() == 0; // the first contact is worth most
 		m_nextSave = now + (isAlone ? FIRST_SAVE : SAVE_INTERVAL);
 		SaveContacts(true);
-		AskEarlierContacts(node);
 	}
 }
 

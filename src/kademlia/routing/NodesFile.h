@@ -48,7 +48,6 @@ public:
 	/// @param isInBackground doesn't wait for the disk, and only failures are logged
 	void WriteFile(const CRoutingTable& table, const CContact* self,
 	    const std::vector<CI2PAddress>& named = {}, bool isInBackground = false);
-	[[nodiscard]] const std::vector<ContactPtr>& GetStored() const { return m_stored; }
 
 private:
 	/// Tells the user what is wrong with the file.

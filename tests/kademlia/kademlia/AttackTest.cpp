@@ -80,30 +80,6 @@ TEST_P(KadAttack, TwentyAroundAKeywordNeitherHideFilesNorKeepOthersFromPublishin
 	EXPECT_TRUE(publisher.kad.GetSearches().PublishKeyword(SUNRISE, {FileHashOf(7)}, publisher));
 }
 
-TEST(KadStranger, WhoSendsADatagramAMinuteDoesNotPartThoseWhoAreAwakeByTurns)
-{
-	TestNetwork network;
-	network.losesFirstDatagrams = true;
-	network.Build(3);
-	for (const auto& awake : network.nodes) {
-		for (const auto& node : network.nodes) {
-			node->isCutOff = node != awake;
-		}
-		for (std::chrono::minutes passed = 0min; passed < 8h; passed += 1min) {
-			network.Send(DestOf(77), awake->network.own.datagramDest, {OP_KADEMLIAHEADER, KADEMLIA2_PING});
-			network.Run(1min);
-		}
-		EXPECT_EQ(awake->kad.GetContactCount(), 0);
-	}
-	for (const auto& node : network.nodes) {
-		node->isCutOff = false;
-	}
-	network.Run(35min);
-	for (const auto& node : network.nodes) {
-		EXPECT_EQ(node->kad.GetContactCount(), 2);
-	}
-}
-
 TEST(KadCrowd, AroundAFileLeavesRoomForItsSources)
 {
 	constexpr std::size_t ROOM = 300; ///< that a download has for sources
