@@ -167,15 +167,14 @@ void CListenSocket::MakeRoom()
 		}
 	}
 	std::ranges::sort(idle, std::greater());
-	std::size_t anybody = m_sockets.size() + 1 - limit;
-	// Hundreds may come within a minute, when a film is new. Then all go who have what they came for.
-	std::size_t served = m_isPeerWaiting ? limit / FAIR_TIME.count() : 0;
+	const std::size_t needed = m_sockets.size() + 1 - limit;
+	// Hundreds may come within a minute, when a film is new. Then those go, too, who have what they came for.
+	const std::size_t most = needed + (m_isPeerWaiting ? limit / FAIR_TIME.count() : 0);
+	std::size_t gone = 0;
 	for (const auto& [isSilent, age, socket] : idle) {
-		std::size_t& places = anybody > 0 ? anybody : served;
-		const bool mayGo = m_sockets.contains(socket) && // the end of one may bring about that of another
-		                   (anybody > 0 || socket->IsServed());
-		if (places > 0 && mayGo) {
-			--places;
+		const bool isHere = m_sockets.contains(socket); // the end of one may bring about that of another
+		if (isHere && (gone < needed || (gone < most && socket->IsServed()))) {
+			++gone;
 			socket->Disconnect("Others need the connection");
 		}
 	}
