@@ -23,7 +23,7 @@ bool HasGiver(CPartFile& file)
 {
 	constexpr float LITTLE = 1; ///< kB/s
 	return std::ranges::any_of(file.Sources().GetSending(), [](const CClientRef& source) {
-		return source->Download().GetTransfer().GetRate().GetKBps() >= LITTLE;
+		return source->Download().GetKBpsDown() >= LITTLE;
 	});
 }
 

@@ -31,11 +31,14 @@ protected:
 	}
 	[[nodiscard]] CPartFile& GetFile() { return *transfers.downloadqueue->GetFileByID(content.hash); }
 	/// How often he looks for it.
-	std::ptrdiff_t CountSearches(std::chrono::seconds duration)
+	/// @param meanwhile happens every five seconds
+	std::ptrdiff_t CountSearches(
+	    std::chrono::seconds duration, const std::function<void()>& meanwhile = [] {})
 	{
 		const EnabledCategory searches(LogCategory::KadSearch);
 		const CapturedLog log;
 		for (std::chrono::seconds passed = 0s; passed < duration; passed += 5s) {
+			meanwhile();
 			transfers.downloadqueue->kadSearches.Start(GetFile(), kad.now);
 			kad.Run(5s);
 		}
@@ -96,13 +99,15 @@ TEST_F(KadSources, WhoHasTheFileForAnHourIsNotMissedBecauseOfSomebodyWhoGivesNex
 	download.SetDownloadState(DS_DOWNLOADING);
 	CountSearches(12h);
 	EXPECT_GE(CountSearches(6h), 5) << "he only drips";
-	download.SetDownloadState(DS_ONQUEUE);
-	download.SetDownloadState(DS_DOWNLOADING);
 	const std::vector<uint8_t> bytes(100'000);
-	download.OnFileData(PlainData{.file = content.hash, .start = 0, .bytes = bytes});
-	GetFile().Process(transfers.Now(), false);
-	CountSearches(12h);
-	EXPECT_LE(CountSearches(6h), 2) << "now he gives something";
+	const auto give = [&] {
+		download.SetDownloadState(DS_ONQUEUE);
+		download.SetDownloadState(DS_DOWNLOADING);
+		download.OnFileData(PlainData{.file = content.hash, .start = 0, .bytes = bytes});
+		GetFile().Process(transfers.Now(), false);
+	};
+	CountSearches(12h, give);
+	EXPECT_LE(CountSearches(6h, give), 2) << "now he gives something";
 }
 
 TEST_F(KadSources, OfVeryManyDownloadsEachHasItsTurn)
