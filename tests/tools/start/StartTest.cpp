@@ -4,6 +4,8 @@
 #include <filesystem>
 #include <memory>
 
+#include <unistd.h>
+
 #include <gtest/gtest.h>
 
 #include "libs/platform/LockFile.h"
@@ -160,13 +162,14 @@ TEST_F(Start, TellsNobodyThePassword)
 TEST_F(Start, LeavesNoLinkWhereOtherUsersCanReadIt)
 {
 	const Router router(SAM_PORT);
-	ann.options = {"ed2k://|file|secret.avi|9|0123456789ABCDEF0123456789ABCDEF|/"};
+	const std::string film = "secret" + std::to_string(getpid()) + ".avi"; // others may run this test, too
+	ann.options = {"ed2k://|file|" + film + "|9|0123456789ABCDEF0123456789ABCDEF|/"};
 	ann.StartOrvex();
 	ann.WaitForWindow();
-	ann.WaitFor("Downloading secret.avi");
+	ann.WaitFor("Downloading " + film);
 	for (const fs::path& process : fs::directory_iterator("/proc")) {
 		const std::string arguments = ReadWholeFile(process / "cmdline"); // "" when it ends meanwhile
-		EXPECT_EQ(arguments.find("secret.avi"), std::string::npos) << arguments;
+		EXPECT_EQ(arguments.find(film), std::string::npos) << arguments;
 	}
 }
 
