@@ -84,7 +84,11 @@ void CKnownFileSaver::GoOn()
 	}
 	if (Build(STEP)) {
 		const auto write = [this, content = std::exchange(m_content, nullptr)](const std::stop_token&) {
-			m_hasFailed = !IsStored(*content) && !Write(*content);
+			if (IsStored(*content)) {
+				m_hasFailed = false;
+			} else {
+				Write(*content);
+			}
 		};
 		const std::error_code error = m_writer.Start(write);
 		m_isWanted |= static_cast<bool>(error);

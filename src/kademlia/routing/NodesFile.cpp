@@ -75,6 +75,26 @@ CContact::Form GetForm(const Header& header)
 	                                                      : CContact::Form::NodesFile;
 }
 
+/// @param records how many these are together
+std::shared_ptr<const CMemFile> BuildFile(uint32_t records, const CContact* self,
+    const std::vector<CI2PAddress>& named, const std::vector<ContactPtr>& contacts)
+{
+	const auto content = std::make_shared<CMemFile>();
+	content->WriteUInt32(0);
+	content->WriteUInt32(FORMAT_VERSION);
+	content->WriteUInt32(records);
+	if (self != nullptr) {
+		self->Write(*content, CContact::Form::NodesFile);
+	}
+	for (const CI2PAddress& dest : named) {
+		CContact({GetStandInId(dest), dest, {}}, 0).Write(*content, CContact::Form::NodesFile);
+	}
+	for (const ContactPtr& contact : contacts) {
+		contact->Write(*content, CContact::Form::NodesFile);
+	}
+	return content;
+}
+
 } // namespace
 
 StoredContacts ReadContacts(std::span<const uint8_t> content, uint32_t now)
@@ -211,19 +231,7 @@ void CNodesFile::WriteFile(const CRoutingTable& table, const CContact* self,
 	m_mustKeepOldFile = false;
 	std::vector<ContactPtr> contacts = CollectContacts(table);
 	const std::size_t records = contacts.size() + named.size() + (self != nullptr ? 1 : 0);
-	const auto content = std::make_shared<CMemFile>();
-	content->WriteUInt32(0);
-	content->WriteUInt32(FORMAT_VERSION);
-	content->WriteUInt32(static_cast<uint32_t>(records));
-	if (self != nullptr) {
-		self->Write(*content, CContact::Form::NodesFile);
-	}
-	for (const CI2PAddress& dest : named) {
-		CContact({GetStandInId(dest), dest, {}}, 0).Write(*content, CContact::Form::NodesFile);
-	}
-	for (const ContactPtr& contact : contacts) {
-		contact->Write(*content, CContact::Form::NodesFile);
-	}
+	const auto content = BuildFile(static_cast<uint32_t>(records), self, named, contacts);
 	m_writer.Stop(); // what it writes is older
 	const auto write = [this, content](const std::stop_token&) {
 		if (!platform::HasContent(m_path.GetNative(), AsCharacters(content->GetData()))) {
