@@ -254,10 +254,12 @@ TEST_F(Fruits, MarksBesideATextHaveItsColour)
 
 TEST_F(Fruits, NamesAreReadFromTheLeftWhateverTheirFirstLetter)
 {
-	const auto draw = [this](std::initializer_list<const char*> parts) {
+	wxFont font = list.GetFont();
+	font.SetFaceName("DejaVu Sans"); // letters of another font could stand at other parts of a pixel
+	const auto draw = [this, &font](std::initializer_list<const char*> parts) {
 		wxBitmap picture(300, 20);
 		wxMemoryDC dc(picture);
-		dc.SetFont(list.GetFont());
+		dc.SetFont(font);
 		dc.Clear();
 		CListCell cell(list, dc, {0, 0, 300, 20}, *wxBLACK, false);
 		for (const char* part : parts) {
