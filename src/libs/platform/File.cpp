@@ -1,6 +1,7 @@
 #include "libs/platform/File.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -37,9 +38,14 @@ int FlagsOf(File::Mode mode)
 std::error_code File::Open(const std::string& path, Mode mode, int access)
 {
 	m_descriptor.Close();
+	const auto openWith = [&](int flag) {
+		return Insist([&] { return open(path.c_str(), FlagsOf(mode) | O_CLOEXEC | flag, access); });
+	};
 	// Without O_NONBLOCK the opening of a pipe waits for somebody at its other end.
-	Descriptor opened(
-	    Insist([&] { return open(path.c_str(), FlagsOf(mode) | O_CLOEXEC | O_NONBLOCK, access); }));
+	Descriptor opened(openWith(O_NONBLOCK));
+	if (!opened.IsOpen() && errno == EWOULDBLOCK) { // a file server has it, and gives it back when asked
+		opened = Descriptor(openWith(0));
+	}
 	if (!opened.IsOpen()) {
 		return LastError();
 	}

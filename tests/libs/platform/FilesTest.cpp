@@ -1,4 +1,6 @@
 #include <chrono>
+#include <csignal>
+#include <fcntl.h>
 #include <filesystem>
 #include <regex>
 #include <sys/stat.h>
@@ -90,6 +92,23 @@ TEST(File, RefusesADirectory)
 	File file;
 	EXPECT_EQ(file.Open("/", File::Mode::Read), std::errc::is_a_directory);
 	EXPECT_FALSE(file.IsOpen());
+}
+
+TEST(File, IsOpenedOnceAFileServerGivesItBack)
+{
+	const TempDir dir;
+	WriteWholeFile(dir.File("part"), "data");
+	File lent;
+	ASSERT_FALSE(lent.Open(dir.File("part"), File::Mode::Read));
+	const int server = lent.GetDescriptor();
+	ASSERT_EQ(fcntl(server, F_SETSIG, SIGURG), 0); // which nobody minds
+	ASSERT_EQ(fcntl(server, F_SETLEASE, F_RDLCK), 0);
+	const std::jthread giveBack([&] {
+		EXPECT_TRUE(ComesTrue([&] { return fcntl(server, F_GETLEASE) == F_UNLCK; }));
+		EXPECT_EQ(fcntl(server, F_SETLEASE, F_UNLCK), 0);
+	});
+	File file;
+	EXPECT_FALSE(file.Open(dir.File("part"), File::Mode::ReadWrite));
 }
 
 TEST(File, IsReadWholeOnlyWhenMemoryHoldsIt)
