@@ -108,7 +108,7 @@ bool AreOnOneDisk(const std::string& first, const std::string& second)
 std::optional<uint64_t> GetFreeSpace(const std::string& path)
 {
 	struct statvfs status {};
-	if (statvfs(path.c_str(), &status) == -1) {
+	if (statvfs(path.c_str(), &status) == -1 || (status.f_blocks == 0 && status.f_bavail == 0)) {
 		return std::nullopt;
 	}
 	return uint64_t{status.f_bavail} * status.f_frsize;

@@ -32,7 +32,7 @@ struct FileStatus {
 /// Whether a file can be renamed from one place to the other, which must both exist.
 [[nodiscard]] bool AreOnOneDisk(const std::string& first, const std::string& second);
 
-/// The bytes that this user may still write there; nothing when the path is not there.
+/// The bytes that this user may still write there; nothing when nobody can tell.
 [[nodiscard]] std::optional<uint64_t> GetFreeSpace(const std::string& path);
 
 /// Returns when everything that was written to the file system of a path is on the disk.

@@ -176,6 +176,11 @@ TEST(Disk, ASparseFileTakesItsSpaceOnlyWhenReserved)
 	EXPECT_EQ(ReadWholeFile(path).substr(0, 5), std::string("kept\0", 5));
 }
 
+TEST(Disk, OneThatDoesNotTellItsSizeIsNotFull)
+{
+	EXPECT_FALSE(GetFreeSpace("/proc"));
+}
+
 TEST(Access, OnlyTheOwnerIsLeft)
 {
 	const TempDir dir;
