@@ -152,13 +152,15 @@ bool IsNearlyAllHole(const std::string& path)
 	return false;
 }
 
-std::error_code ReserveSpace(File& file, uint64_t size)
+std::error_code ReserveSpace(File& file, uint64_t size, bool isLengthened)
 {
 	if (size == 0) {
 		return {};
 	}
 	// not posix_fallocate: that one writes zeros where the file system cannot reserve
-	return ErrorOf(Insist([&] { return fallocate(file.GetDescriptor(), 0, 0, static_cast<off_t>(size)); }));
+	const int mode = isLengthened ? 0 : FALLOC_FL_KEEP_SIZE;
+	return ErrorOf(
+	    Insist([&] { return fallocate(file.GetDescriptor(), mode, 0, static_cast<off_t>(size)); }));
 }
 
 } // namespace platform

@@ -44,8 +44,9 @@ struct FileStatus {
 /// Whether less than a thousandth of a file was ever written; false when nobody can tell.
 [[nodiscard]] bool IsNearlyAllHole(const std::string& path);
 
-/// Sets disk space aside for the first `size` bytes, keeps what is written, and lengthens a shorter file.
+/// Sets disk space aside for the first `size` bytes, and keeps what is written.
 /// Fails with `operation_not_supported` where the file system cannot do this, `no_space_on_device` when full.
-[[nodiscard]] std::error_code ReserveSpace(File& file, uint64_t size);
+/// @param isLengthened a shorter file gets that length; FAT32 then fills it with zeros, which takes minutes
+[[nodiscard]] std::error_code ReserveSpace(File& file, uint64_t size, bool isLengthened = true);
 
 } // namespace platform

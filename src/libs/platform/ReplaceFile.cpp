@@ -75,7 +75,7 @@ std::error_code Replacement::Open(int access)
 
 std::error_code Replacement::Reserve(uint64_t size)
 {
-	const std::error_code error = ReserveSpace(m_file, size);
+	const std::error_code error = ReserveSpace(m_file, size, false);
 	if (error == std::errc::no_space_on_device || error == std::errc::file_too_large ||
 	    error.value() == EDQUOT) {
 		return error;
