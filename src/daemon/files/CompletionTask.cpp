@@ -49,6 +49,22 @@ private:
 	bool m_isOurs = false;
 };
 
+/// Whether the disk may have refused the name: too long for an encrypted folder, or with letters that a stick
+/// is mounted without. Network shares say that there is no such file.
+bool IsNameRefused(const std::error_code& error)
+{
+	return error == std::errc::filename_too_long || error == std::errc::no_such_file_or_directory ||
+	       error == std::errc::invalid_argument;
+}
+
+wxString OnlyAscii(wxString name)
+{
+	for (std::size_t i = 0; i < name.length(); ++i) {
+		name[i] = name[i].IsAscii() ? name[i].GetValue() : '_';
+	}
+	return name;
+}
+
 } // namespace
 
 CPath FinishedFolders::Choose(std::error_code& error) const
@@ -157,19 +173,33 @@ void CCompletionTask::MoveTo(const CPath& directory, const wxString& name)
 		m_result.path = target;
 		return;
 	}
-	target = directory.JoinPaths(CPath(name));
-	m_result.error = Move(target);
-	for (unsigned number = 0; m_result.error == std::errc::file_exists; ++number) {
-		target = directory.JoinPaths(CPath(FitFileName(name, CFormat("(%u)") % number)));
+	wxString usable = name;
+	wxString postfix;
+	std::size_t longest = LONGEST_NAME;
+	for (unsigned number = 0;;) {
+		target = directory.JoinPaths(CPath(FitFileName(usable, postfix, longest)));
 		m_result.error = Move(target);
+		if (m_result.error == std::errc::file_exists) {
+			postfix = CFormat("(%u)") % number++;
+		} else if (!IsNameRefused(m_result.error)) {
+			break;
+		} else if (target.GetFullName().GetNative().size() > LONGEST_NAME_IN_ENCRYPTED) {
+			longest = LONGEST_NAME_IN_ENCRYPTED;
+		} else if (!usable.IsAscii()) {
+			usable = OnlyAscii(usable);
+		} else {
+			break;
+		}
 	}
 	if (m_result.error) {
 		return;
 	}
 	if (target.GetFullName().GetRaw() != name) {
-		AddLogLine(CFormat(_("WARNING: The file '%s' already exists, new file renamed to '%s'.")) %
-		               CPath(name).GetPrintable() % target.GetFullName().GetPrintable(),
-		    LOG_CRITICAL);
+		const wxString reason = postfix.empty()
+		                            ? _("WARNING: The filename '%s' is invalid and has been renamed to '%s'.")
+		                            : _("WARNING: The file '%s' already exists, new file renamed to '%s'.");
+		AddLogLine(
+		    CFormat(reason) % CPath(name).GetPrintable() % target.GetFullName().GetPrintable(), LOG_CRITICAL);
 	}
 	m_result.path = target;
 }

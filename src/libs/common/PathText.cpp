@@ -8,7 +8,6 @@
 namespace {
 
 constexpr wxChar SEPARATOR = '/';
-constexpr std::size_t LONGEST_NAME = 255; // in bytes
 
 /// Windows takes such a name for a device, whatever its ending, and disks of its kind may refuse it.
 bool IsDeviceName(const wxString& name)
@@ -99,18 +98,18 @@ wxString CleanupName(const wxString& name, bool keepSpaces, bool isFAT32)
 	return isFAT32 && IsDeviceName(result) ? "_" + result : result;
 }
 
-wxString FitFileName(const wxString& name, const wxString& postfix)
+wxString FitFileName(const wxString& name, const wxString& postfix, std::size_t longest)
 {
 	const bool usable = !wxString(name).Trim().empty() && name != "." && name != "..";
 	wxString stem = usable ? name : wxString("Unknown");
 	wxString extension;
 	const std::size_t dot = stem.rfind('.');
-	if (dot != stem.npos && dot != 0 && ToNativePath(stem.substr(dot)).size() < LONGEST_NAME / 2) {
+	if (dot != stem.npos && dot != 0 && ToNativePath(stem.substr(dot)).size() < longest / 2) {
 		extension = stem.substr(dot);
 		stem.resize(dot);
 	}
 	const wxString ending = postfix + extension;
-	return CutToBytes(stem, LONGEST_NAME - ToNativePath(ending).size()) + ending;
+	return CutToBytes(stem, longest - ToNativePath(ending).size()) + ending;
 }
 
 std::string ToNativePath(const wxString& path)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <string>
 
 #include <wx/string.h>
@@ -26,9 +27,13 @@ struct SplitPath {
 /// keepSpaces a space becomes "%20".
 [[nodiscard]] wxString CleanupName(const wxString& name, bool keepSpaces, bool isFAT32);
 
-/// A name that can be created: the name and the postfix before its extension take at most 255 bytes, and
+constexpr std::size_t LONGEST_NAME = 255;              ///< in bytes, on most disks
+constexpr std::size_t LONGEST_NAME_IN_ENCRYPTED = 143; ///< folders, also those of a network share
+
+/// A name that can be created: the name and the postfix before its extension take at most so many bytes, and
 /// "", "." and ".." become "Unknown".
-[[nodiscard]] wxString FitFileName(const wxString& name, const wxString& postfix = wxString());
+[[nodiscard]] wxString FitFileName(
+    const wxString& name, const wxString& postfix = wxString(), std::size_t longest = LONGEST_NAME);
 
 /// The bytes that the system knows the path by, as libs/platform takes them.
 [[nodiscard]] std::string ToNativePath(const wxString& path);

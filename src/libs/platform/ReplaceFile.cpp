@@ -1,7 +1,6 @@
 #include "libs/platform/ReplaceFile.h"
 
 #include <algorithm>
-#include <climits>
 #include <fcntl.h>
 #include <unistd.h>
 #include <utility>
@@ -44,9 +43,10 @@ std::error_code Write(Replacement& file, std::string_view content, int access)
 std::string NameBeside(const std::string& path)
 {
 	constexpr std::string_view ENDING = ".new";
+	constexpr std::size_t LONGEST_NAME = 143; // in encrypted folders
 	const std::size_t nameStart = path.rfind('/') + 1; // 0 without a slash
 	const std::string name = "." + path.substr(nameStart);
-	std::size_t length = std::min(name.size(), NAME_MAX - ENDING.size());
+	std::size_t length = std::min(name.size(), LONGEST_NAME - ENDING.size());
 	while (length < name.size() && (name[length] & 0xC0) == 0x80) {
 		--length; // not inside a UTF-8 character
 	}

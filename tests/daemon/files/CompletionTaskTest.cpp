@@ -1,11 +1,15 @@
 #include "daemon/files/CompletionTask.h"
 
 #include <algorithm>
+#include <atomic>
+#include <cerrno>
 #include <system_error>
 #include <thread>
 
 #include <sched.h>
 #include <sys/mount.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 #include <gtest/gtest.h>
 
@@ -76,6 +80,28 @@ struct CompletionTask : testing::Test {
 	std::error_code error; ///< why the last one could not be moved
 };
 
+/// For as long as it lives a rename to some names is refused, as by encrypted folders and old sticks.
+class FussyDisk {
+public:
+	FussyDisk() { s_isThere = true; }
+	~FussyDisk() { s_isThere = false; }
+	FussyDisk(const FussyDisk&) = delete;
+	FussyDisk& operator=(const FussyDisk&) = delete;
+
+	static std::errc Check(const std::string& name)
+	{
+		constexpr std::size_t LONGEST = 143;
+		const auto isAscii = [](char letter) { return letter >= 0; };
+		return !s_isThere                           ? std::errc()
+		       : name.size() > LONGEST              ? std::errc::filename_too_long
+		       : std::ranges::all_of(name, isAscii) ? std::errc()
+		                                            : std::errc::no_such_file_or_directory;
+	}
+
+private:
+	static inline std::atomic<bool> s_isThere = false;
+};
+
 /// The finished files lie on another file system, where a rename leads nowhere.
 struct CompletionTaskAcrossDisks : CompletionTask {
 	CompletionTaskAcrossDisks()
@@ -118,6 +144,13 @@ private:
 };
 
 } // namespace
+
+/// Takes the place of the system's function in this program.
+extern "C" int renameat2(int fromDir, const char* from, int toDir, const char* to, unsigned flags) noexcept
+{
+	errno = static_cast<int>(FussyDisk::Check(fs::path(to).filename()));
+	return errno != 0 ? -1 : static_cast<int>(syscall(SYS_renameat2, fromDir, from, toDir, to, flags));
+}
 
 TEST_F(CompletionTask, MovesTheFileAndDeletesWhatBelongsToTheDownload)
 {
@@ -162,6 +195,22 @@ TEST_F(CompletionTask, EveryNameIsMadeUsable)
 		EXPECT_EQ(Complete(name), expected);
 	}
 	EXPECT_TRUE(log.Contains("The filename '..' is invalid and has been renamed to 'Unknown'."));
+}
+
+TEST_F(CompletionTask, ANameThatItsDiskRefusesIsMadeSimpler)
+{
+	const FussyDisk disk;
+	const std::string longName(200, 'x');
+	for (const auto& [name, expected] : std::vector<std::pair<std::string, std::string>>{
+	         {"caf\u00e9.txt", "caf_.txt"},
+	         {longName + ".avi", longName.substr(0, 139) + ".avi"},
+	         {longName + ".avi", longName.substr(0, 136) + "(0).avi"},
+	         {longName + "\u00e9.avi", longName.substr(0, 136) + "(1).avi"},
+	     }) {
+		WriteWholeFile(temp.File("001.part"), "data");
+		EXPECT_EQ(Complete(name), expected);
+	}
+	EXPECT_TRUE(log.Contains("The filename 'caf\u00e9.txt' is invalid and has been renamed to 'caf_.txt'."));
 }
 
 TEST_F(CompletionTask, NoNameMakesAFileOneOfTheSettings)
