@@ -92,7 +92,9 @@ try {
 		if (record->LoadFromFile(file)) {
 			LOG_DEBUG(LogCategory::KnownFiles,
 			    CFormat("Known file read: %s") % record->GetFileName().GetPrintable());
-			AddKnownFile(std::move(record), false);
+			if (!AddKnownFile(std::move(record), false)) {
+				GoOnAs(*record);
+			}
 		} else {
 			AddLogLine("Failed to load entry in known file list, file may be corrupt", LOG_CRITICAL);
 			isWhole = false;
@@ -143,6 +145,15 @@ void CKnownFileList::MakeCurrent(const CKnownFile& file)
 	const auto found = std::ranges::find(m_files.duplicates, &file, &std::unique_ptr<CKnownFile>::get);
 	if (found != m_files.duplicates.end()) {
 		found->swap(m_files.current.at(file.GetFileHash()));
+	}
+}
+
+/// Of two records of the same file the later one holds: the user has given it an earlier name again.
+void CKnownFileList::GoOnAs(const CKnownFile& later)
+{
+	if (CKnownFile* const same = FindSame(later)) {
+		same->TakeOverFrom(later);
+		MakeCurrent(*same);
 	}
 }
 

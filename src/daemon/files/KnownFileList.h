@@ -60,6 +60,7 @@ private:
 	[[nodiscard]] bool LoadRecords(CMemFile& file);
 	/// It has an earlier name again.
 	void MakeCurrent(const CKnownFile& file);
+	void GoOnAs(const CKnownFile& later);
 	[[nodiscard]] CKnownFile* FindSame(const CKnownFile& file) const;
 	/// Some may come twice.
 	/// @param traces of their origin, one of which they have; none for all

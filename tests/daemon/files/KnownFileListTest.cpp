@@ -102,6 +102,26 @@ TEST(KnownFileList, ARenamedFileKeepsItsStatisticsAndIsPublishedAtOnce)
 	EXPECT_TRUE(list.FindKnownFileByID(HashOf(1))->IsKadSourcePublishDue(NOW));
 }
 
+TEST(KnownFileList, AFileThatGotAnEarlierNameBackIsAfterARestartWhatItWasBefore)
+{
+	const KnownMet met;
+	{
+		CKnownFileList list(met.Dir());
+		ASSERT_TRUE(Add(list, SmallFile("first")));
+		ASSERT_TRUE(Add(list, SmallFile("second"), true));
+		CKnownFile& file = *list.FindKnownFileByID(HashOf(1));
+		file.SetUploadPriority(PRIORITY_RELEASE);
+		file.GetStatistic().AddTransferred(100);
+		file.SetFileName(CPath("first"));
+		ASSERT_TRUE(list.SaveAndWait());
+	}
+	const CKnownFileList list(met.Dir());
+	const CKnownFile& file = *list.FindKnownFileByID(HashOf(1));
+	EXPECT_EQ(file.GetFileName(), CPath("first"));
+	EXPECT_EQ(file.GetUpPriority(), PRIORITY_RELEASE);
+	EXPECT_EQ(file.GetStatistic().GetAllTime().transferred, 100U);
+}
+
 TEST(KnownFileList, IsSavedInTheBackground)
 {
 	const KnownMet met;
