@@ -66,18 +66,26 @@ wxMenu* MakeClientMenu(const CMirror& mirror)
 	return menu;
 }
 
-wxMenu* MakeLimitMenu(int firstId, uint32_t capacity)
+/// @param upload the limit of uploads, when this is that of downloads: those that it doesn't allow are grey
+wxMenu* MakeLimitMenu(int firstId, uint32_t capacity, uint16_t upload = 0)
 {
 	auto* menu = new wxMenu;
-	menu->Append(firstId, _("Unlimited"));
+	const auto add = [&](uint16_t limit, const wxString& text) {
+		menu->Append(firstId++, text)->Enable(CPreferences::GetFairDownload(upload, limit) == limit);
+	};
+	add(0, _("Unlimited"));
 	for (const uint16_t limit : GetTrayLimits(capacity)) {
-		menu->Append(++firstId, CFormat("%u %s") % limit % _("kB/s"));
+		add(limit, CFormat("%u %s") % limit % _("kB/s"));
 	}
 	return menu;
 }
 
 void AddState(wxMenu& menu, const CMirror& mirror)
 {
+	if (!mirror.IsConnected()) {
+		AddInfo(menu, _("Not connected"));
+		return;
+	}
 	const StatisticsValues& values = mirror.statistics.GetValues();
 	AddInfo(menu, _("Speed limits:") + " " + LimitText(CPreferences::MaxUpload, _("UL: None"), _("UL: %u")) +
 	                  ", " + LimitText(CPreferences::MaxDownload, _("DL: None"), _("DL: %u")));
@@ -110,9 +118,12 @@ std::unique_ptr<wxMenu> MakeTrayMenu(const CMirror& mirror, bool isWindowShown)
 	menu->AppendSeparator();
 	menu->AppendSubMenu(MakeLimitMenu(IDM_UPLOAD_UNLIMITED, CPreferences::UploadCapacity), _("Upload limit"));
 	menu->AppendSubMenu(
-	    MakeLimitMenu(IDM_DOWNLOAD_UNLIMITED, CPreferences::DownloadCapacity), _("Download limit"));
+	    MakeLimitMenu(IDM_DOWNLOAD_UNLIMITED, CPreferences::DownloadCapacity, CPreferences::MaxUpload),
+	    _("Download limit"));
 	menu->AppendSeparator();
-	const NetworkDisplay networks = DescribeNetworks(mirror.serverconnect.GetState(), wxString());
+	const NetworkDisplay networks = mirror.IsConnected()
+	                                    ? DescribeNetworks(mirror.serverconnect.GetState(), wxString())
+	                                    : GetUnknownNetworks();
 	if (networks.action == ConnectAction::Connect) {
 		menu->Append(IDM_TRAY_CONNECT, _("Connect"));
 	} else {

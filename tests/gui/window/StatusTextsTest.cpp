@@ -1,7 +1,10 @@
 #include "gui/window/StatusTexts.h"
 
 #include <gtest/gtest.h>
+#include <wx/menu.h>
 
+#include "gui/mirror/FakeCore.h"
+#include "gui/mirror/Mirror.h"
 #include "gui/mirror/ServerConnectRem.h"
 #include "gui/mirror/Statistics.h"
 #include "gui/window/TrayMenu.h"
@@ -89,4 +92,21 @@ TEST(TrayMenu, OffersFifthsOfTheCapacity)
 	EXPECT_EQ(GetTrayLimits(7), (TrayLimits{10, 8, 6, 4, 2}));
 	EXPECT_EQ(GetTrayLimits(1003), (TrayLimits{1000, 800, 600, 400, 200}));
 	EXPECT_EQ(GetTrayLimits(125000).front(), 65534);
+}
+
+TEST(TrayMenu, OffersOnlyWhatCanBeDoneNow)
+{
+	FakeCore core;
+	CMirror mirror(core);
+	mirror.serverconnect.TakeState(CECTag(EC_TAG_CONNSTATE, uint32_t{EC_STATE_ED2K_CONNECTED}));
+	CPreferences::MaxUpload = 5;
+	const std::unique_ptr<wxMenu> menu = MakeTrayMenu(mirror, true);
+	EXPECT_NE(menu->FindItem(IDM_TRAY_DISCONNECT), nullptr);
+	EXPECT_TRUE(menu->IsEnabled(IDM_UPLOAD_UNLIMITED));
+	EXPECT_FALSE(menu->IsEnabled(IDM_DOWNLOAD_UNLIMITED)) << "so few uploads allow four times as much";
+	EXPECT_TRUE(menu->IsEnabled(IDM_DOWNLOAD_UNLIMITED + 5)) << "20 kB/s";
+	CPreferences::MaxUpload = 0;
+	EXPECT_TRUE(MakeTrayMenu(mirror, true)->IsEnabled(IDM_DOWNLOAD_UNLIMITED));
+	core.isConnected = false;
+	EXPECT_NE(MakeTrayMenu(mirror, true)->FindItem(IDM_TRAY_CONNECT), nullptr);
 }
