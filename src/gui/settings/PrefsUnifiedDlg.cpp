@@ -29,6 +29,7 @@
 #include "gui/widgets/Pictures.h"
 #include "gui/widgets/ScreenReader.h"
 #include "gui/widgets/ScrolledPage.h"
+#include "libs/common/Log.h"
 
 using P = CPreferences;
 
@@ -266,10 +267,13 @@ void PrefsUnifiedDlg::Open()
 	if (!HasConnection(GetParent(), m_mirror)) {
 		return;
 	}
-	m_mirror.preferences.LoadRemote([self = wxWeakRef(this)] {
+	const auto onLoaded = [self = wxWeakRef(this)] {
 		if (self && !self->IsShown()) {
 			self->ShowFilled();
 		}
+	};
+	m_mirror.preferences.LoadRemote(onLoaded, [](const wxString& reason) {
+		AddLogLine(reason + " (" + _("Preferences") + ")", LOG_CRITICAL);
 	});
 }
 

@@ -31,6 +31,7 @@ public:
 	[[nodiscard]] bool IsRequestQueueFull() const override { return false; }
 	[[nodiscard]] bool IsConnectedToLocalMachine() const override { return isLocal; }
 	bool isLocal = true;
+	bool isGone = false; ///< the connection breaks before it answers
 
 	/// Until nobody asks any more.
 	void AnswerAll()
@@ -44,6 +45,9 @@ public:
 
 	CECPacket Answer(const CECPacket& request)
 	{
+		if (isGone) {
+			return {EC_OP_FAILED, {CECTag(EC_TAG_STRING, "gone")}};
+		}
 		if (request.GetOpCode() == EC_OP_GET_PREFERENCES) {
 			CECPacket reply(EC_OP_SET_PREFERENCES, request.GetDetailLevel());
 			for (const auto& [name, group] : groups) {

@@ -16,6 +16,7 @@
 #include "gui/settings/SettingIds.h"
 #include "libs/common/Log.h"
 #include "libs/common/PathText.h"
+#include "support/CapturedLog.h"
 #include "support/EventLoop.h"
 #include "support/window/Answers.h"
 #include "support/window/Hands.h"
@@ -99,6 +100,16 @@ TEST_F(PrefsDialog, OkWithoutAChangeSendsAndSaysNothing)
 	}
 	EXPECT_EQ(GetCommands(), std::vector<int>());
 	EXPECT_EQ(boxes.texts, std::vector<wxString>());
+}
+
+TEST_F(PrefsDialog, WhoeverWaitsForThemHearsThatTheConnectionHasBroken)
+{
+	const CapturedLog log;
+	dialog->Open();
+	daemon.isGone = true;
+	Settle();
+	EXPECT_FALSE(dialog->IsShown());
+	EXPECT_EQ(log.Lines(), std::vector<std::string>{"gone (Preferences)"});
 }
 
 TEST_F(PrefsDialog, ScreenReadersHearThePagesAndEachField)
