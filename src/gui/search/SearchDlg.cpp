@@ -345,8 +345,8 @@ void CSearchDlg::UpdateTab(std::size_t tab)
 	CSearchListCtrl& list = *GetSearchList(tab);
 	Search& search = m_searches[list.GetSearchId()];
 	const CSearchListRem& searches = m_mirror.searchlist;
-	const bool isRunning =
-	    searches.GetCurrentSearch() == list.GetSearchId() && searches.GetProgress().isRunning;
+	const bool isCurrent = searches.GetCurrentSearch() == list.GetSearchId();
+	const bool isRunning = isCurrent && searches.GetProgress().isRunning;
 	const bool isKadRunning = isRunning && search.type == KadSearch;
 	const std::size_t hiddenCount = list.GetHiddenCount();
 	const wxString title =
@@ -356,7 +356,8 @@ void CSearchDlg::UpdateTab(std::size_t tab)
 	}
 	const ConnectionState& state = m_mirror.serverconnect.GetState();
 	if (!isRunning && search.advice.empty()) {
-		search.advice = GetAdvice(search.type, state);
+		search.advice = isCurrent ? GetAdvice(search.type, state)
+		                          : _("This search was cut off before it had found anything. Start it again.");
 	}
 	if (hiddenCount > 0) {
 		list.SetEmptyText(_("The filter hides all that was found."));

@@ -159,6 +159,14 @@ TEST_F(SearchDlg, AnEmptyListSaysWhy)
 	PaintAll();
 }
 
+TEST_F(SearchDlg, WhoeverStartsAnotherOneIsNotToldThatTheFirstHasFoundNothing)
+{
+	Start("x");
+	const CSearchListCtrl& first = List();
+	StartAnother();
+	EXPECT_TRUE(first.GetEmptyText().Contains("cut off")) << first.GetEmptyText();
+}
+
 TEST_F(SearchDlg, TheFootOfTheWindowHearsOfTheBeginningAndTheEnd)
 {
 	const CapturedLog log;
