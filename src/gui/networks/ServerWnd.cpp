@@ -1,9 +1,11 @@
 #include "gui/networks/ServerWnd.h"
 
 #include <algorithm>
+#include <utility>
 
 #include <wx/notebook.h>
 #include <wx/splitter.h>
+#include <wx/textctrl.h>
 
 #include "gui/layout/Layout.h"
 #include "gui/mirror/Mirror.h"
@@ -100,6 +102,7 @@ CServerWnd::CServerWnd(wxWindow* parent, CMirror& mirror) : wxPanel(parent), m_m
 		page->Hide(); // until it has a tab
 	}
 	ArrangeNetworks();
+	ShowAddresses();
 	mirror.AddObserver(this);
 }
 
@@ -144,6 +147,19 @@ void CServerWnd::ArrangeNetworks()
 	ShowTabs(*static_cast<wxNotebook*>(FindWindow(IDW_INFO_NOTEBOOK)), infos);
 }
 
+/// Another window may have changed them, or the daemon is another one. What the user has typed stays.
+void CServerWnd::ShowAddresses()
+{
+	for (const auto& [id, address] : {std::pair{IDW_KAD_URL, CPreferences::KadNodesUrl},
+	         {IDW_SERVER_MET_URL, CPreferences::Ed2kServersUrl}}) {
+		auto& field = *static_cast<wxTextCtrl*>(FindWindow(id));
+		const wxString before = std::exchange(m_addresses[id], address);
+		if (address != before && field.GetValue() == before) {
+			field.ChangeValue(address);
+		}
+	}
+}
+
 void CServerWnd::ReceiveNotification(CObservable<MirrorChanges>* /*subject*/, const MirrorChanges& changes)
 {
 	if (!changes.log.empty()) {
@@ -152,6 +168,7 @@ void CServerWnd::ReceiveNotification(CObservable<MirrorChanges>* /*subject*/, co
 	m_serverPage->ShowNews(changes);
 	if (changes.settings) {
 		ArrangeNetworks();
+		ShowAddresses();
 	}
 	if (changes.connection) {
 		m_kadPage->OnConnectionChanged();

@@ -1,8 +1,10 @@
 #pragma once
 
+#include <map>
 #include <vector>
 
 #include <wx/panel.h>
+#include <wx/string.h>
 
 #include "app/Observable.h"
 #include "gui/mirror/MirrorChanges.h"
@@ -27,8 +29,11 @@ private:
 	void PlaceSash();
 	/// Shows the networks that are switched on.
 	void ArrangeNetworks();
+	/// Where the daemon finds servers and nodes.
+	void ShowAddresses();
 
 	CMirror& m_mirror;
+	std::map<int, wxString> m_addresses; ///< by their fields, as the daemon last told them
 	// The toolkit's.
 	CServerPage* m_serverPage = nullptr;
 	CKadDlg* m_kadPage = nullptr;

@@ -77,6 +77,27 @@ TEST_F(ServerWndTest, AnAddressIsKeptWhileTheCursorIsStillInIt)
 	EXPECT_TRUE(loop.RunUntil([&] { return CountWaiting(EC_OP_GET_PREFERENCES) > 0; }));
 }
 
+TEST_F(ServerWndTest, AnAddressThatAnotherWindowHasChangedIsShownUnlessTheUserTypes)
+{
+	struct Case {
+		int field;
+		wxString& setting;
+	};
+	for (const auto& [id, setting] :
+	    {Case{IDW_KAD_URL, CPreferences::KadNodesUrl}, {IDW_SERVER_MET_URL, CPreferences::Ed2kServersUrl}}) {
+		auto& field = window.Get<wxTextCtrl>(id);
+		const auto changeTo = [&setting = setting, this](const char* address) {
+			setting = address;
+			mirror.Tell({.settings = true});
+		};
+		changeTo("http://new.i2p/list");
+		EXPECT_EQ(field.GetValue(), "http://new.i2p/list");
+		field.ChangeValue("http://mine");
+		changeTo("http://newer.i2p/list");
+		EXPECT_EQ(field.GetValue(), "http://mine");
+	}
+}
+
 TEST_F(ServerWndTest, TheNodesAreAskedForAnewAsSoonAsKadStartsOrStops)
 {
 	const auto tellState = [&](unsigned state) {
