@@ -49,7 +49,8 @@ void CGenericClientListCtrl::UpdateSources(const MirrorChanges& changes)
 			touched.push_back(MakeClientRow(client->id, GetFile(*client)));
 		}
 	}
-	if (!touched.empty() || !changes.friends.empty()) { // friends have a picture of their own
+	// Friends have a picture of their own, and beside each peer stands what is known of his file.
+	if (!touched.empty() || !changes.friends.empty() || !changes.files.empty()) {
 		UpdateItems(touched);
 	}
 }

@@ -89,6 +89,19 @@ TEST_F(Sources, TheListFollowsTheDaemon)
 	EXPECT_EQ(GetNames(), "bob carl eve (dora) ");
 }
 
+TEST_F(Sources, ANewNameOfTheirFileIsPaintedAlsoWhenTheyAreQuiet)
+{
+	list.ShowSources({FILM});
+	(void)TakePicture(list);
+	bool isPainted = false;
+	list.GetChildren().back()->Bind(wxEVT_PAINT, [&](wxPaintEvent& event) {
+		event.Skip();
+		isPainted = true;
+	});
+	list.UpdateSources({.files = {FILM}});
+	EXPECT_TRUE(loop.RunUntil([&] { return isPainted; }));
+}
+
 TEST_F(Sources, ASwapIsAskedForTheFileOfTheRow)
 {
 	list.ShowSources({FILM});
