@@ -2,12 +2,11 @@
 
 PollRequest PollCycle::GetDueRequest() const
 {
-	const bool followsFiles = awaitsDownloads || (hasOlderResults && page == Page::Search);
 	const bool hasGraphs = page == Page::Statistics || page == Page::Networks;
 	switch (step) {
 	case 0:
-		if (followsFiles && (page == Page::Hidden || page == Page::Search)) {
-			return PollRequest::Update;
+		if (page == Page::Search || (page == Page::Hidden && awaitsDownloads)) {
+			return PollRequest::Update; // what becomes of older results, and the name of our server
 		}
 		return hasGraphs && history.IsOver() ? PollRequest::History : PollRequest::Nothing;
 	case 1:

@@ -20,7 +20,6 @@ struct PollCycle {
 	unsigned step = 0;            ///< 0, 1 or 2: each second the next one
 	Page page = Page::Transfers;  ///< which the user looks at
 	bool awaitsDownloads = false; ///< something is to happen when one ends, whatever he looks at
-	bool hasOlderResults = false; ///< of searches, and their files tell what has become of them
 	Interval tree{};
 	Interval history{};
 

@@ -64,7 +64,6 @@ public:
 	/// downloads and shared files tell.
 	/// @param files have changed, are new or gone
 	void FollowFiles(const MirrorChanges::Ids& files);
-	[[nodiscard]] bool HasOlderResults() const { return m_results.size() > m_results.count(m_current.id); }
 
 	/// Asks what the current search has found, unless the last answer is still on its way.
 	void RequestResults();

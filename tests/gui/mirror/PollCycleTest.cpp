@@ -21,9 +21,8 @@ TEST(PollCycle, AsksForWhatThePageShows)
 	         {{.step = 2, .page = Page::Search}, PollRequest::SearchResults},
 	         {{.step = 2, .page = Page::Hidden}, PollRequest::Nothing},
 	         {{.step = 0, .page = Page::Hidden, .awaitsDownloads = true}, PollRequest::Update},
-	         {{.step = 0, .page = Page::Search, .awaitsDownloads = true}, PollRequest::Update},
-	         {{.step = 0, .page = Page::Search, .hasOlderResults = true}, PollRequest::Update},
-	         {{.step = 0, .page = Page::Hidden, .hasOlderResults = true}, PollRequest::Nothing},
+	         {{.step = 0, .page = Page::Hidden}, PollRequest::Nothing},
+	         {{.step = 0, .page = Page::Search}, PollRequest::Update},
 	         {{.step = 2, .page = Page::Statistics, .tree = over}, PollRequest::StatisticsTree},
 	         {{.step = 2, .page = Page::Statistics, .tree = notYet}, PollRequest::Update},
 	     }) {
