@@ -1,7 +1,6 @@
 #include "app/Language.h"
 
 #include <wx/filename.h>
-#include <wx/intl.h>
 #include <wx/log.h>
 #include <wx/stdpaths.h>
 
@@ -10,6 +9,8 @@
 #include "libs/common/TextEncoding.h"
 
 namespace {
+
+constexpr const char* CATALOGUE = "orvex";
 
 void AddCatalogPrefix(const wxString& directory)
 {
@@ -48,6 +49,13 @@ void InitLocale(wxLocale& locale, int language)
 	AddCatalogPrefix(dataDir);
 	AddCatalogPrefix(GetExecutableDir());
 	AddCatalogPrefix(wxFileName(dataDir).GetPath()); // where the system keeps the catalogues of all programs
-	locale.AddCatalog("orvex");
+	locale.AddCatalog(CATALOGUE);
 	InitTextEncoding(); // undoes what the toolkit did to it
+}
+
+wxLayoutDirection GetTextDirection(const wxLocale& locale)
+{
+	const wxLanguageInfo* language =
+	    locale.IsLoaded(CATALOGUE) ? wxLocale::GetLanguageInfo(locale.GetLanguage()) : nullptr;
+	return language == nullptr ? wxLayout_LeftToRight : language->LayoutDirection;
 }

@@ -1,8 +1,7 @@
 #pragma once
 
+#include <wx/intl.h>
 #include <wx/string.h>
-
-class wxLocale;
 
 /// The toolkit's number of a language, by a name such as "de_DE.UTF-8" or "German"; 0, the system's own
 /// language, for an empty or unknown name.
@@ -12,3 +11,6 @@ class wxLocale;
 
 /// From now on, texts are translated. English stays where a catalogue is missing.
 void InitLocale(wxLocale& locale, int language);
+
+/// How the texts are read: English ones from the left, also where the system's language is another.
+[[nodiscard]] wxLayoutDirection GetTextDirection(const wxLocale& locale);

@@ -47,6 +47,23 @@ TEST(Language, IsKnownByNameAndCode)
 	EXPECT_EQ(GetLanguageId("zh_TW"), wxLANGUAGE_CHINESE_TRADITIONAL);
 }
 
+TEST(Language, UntranslatedTextsAreReadFromTheLeftAlsoOnAHebrewDesktop)
+{
+	const auto getDirection = [] {
+		wxLocale locale;
+		InitLocale(locale, wxLANGUAGE_HEBREW);
+		return GetTextDirection(locale);
+	};
+	EXPECT_EQ(getDirection(), wxLayout_LeftToRight);
+
+	const TempDir dir;
+	const auto messages = dir.Path() / "he" / "LC_MESSAGES";
+	std::filesystem::create_directories(messages);
+	WriteWholeFile(messages / "orvex.mo", Catalogue({{"Days", "ימים"}}));
+	wxFileTranslationsLoader::AddCatalogLookupPathPrefix(dir.Path().string());
+	EXPECT_EQ(getDirection(), wxLayout_RightToLeft);
+}
+
 TEST(Language, TranslatesTextsAlsoWhenTheSystemLacksTheLanguage)
 {
 	const TempDir dir;

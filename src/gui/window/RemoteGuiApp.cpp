@@ -13,6 +13,7 @@
 #include "app/Version.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/mirror/WindowSettings.h"
+#include "gui/widgets/GtkFunction.h"
 #include "gui/window/OwnDaemon.h"
 #include "gui/window/StatusTexts.h"
 #include "gui/window/TarvoDlg.h"
@@ -114,6 +115,10 @@ bool CtarvoRemoteGuiApp::OnInit()
 	m_secondTimer.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { OnSecond(); });
 	m_secondTimer.Start(SECOND);
 	InitLocale(m_locale, GetLanguageId(CPreferences::Language));
+	if (GetLayoutDirection() == wxLayout_LeftToRight) {
+		constexpr int LEFT_TO_RIGHT = 1; // for what GTK makes itself, such as menus
+		FindGtkFunction<void (*)(int)>("gtk_widget_set_default_direction")(LEFT_TO_RIGHT);
+	}
 	delete wxLog::SetActiveTarget(new CLoggerTarget);
 	CUserEvents::UseGUICommands();
 	SetExitOnFrameDelete(false); // the login has no window
@@ -138,6 +143,11 @@ bool CtarvoRemoteGuiApp::OnInit()
 	}
 	OpenMainWindow();
 	return true;
+}
+
+wxLayoutDirection CtarvoRemoteGuiApp::GetLayoutDirection() const
+{
+	return GetTextDirection(m_locale);
 }
 
 /// Returns when the daemon has let us in; false when the user gives up.

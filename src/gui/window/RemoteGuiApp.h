@@ -27,6 +27,7 @@ public:
 
 	bool OnInit() override;
 	int OnExit() override;
+	[[nodiscard]] wxLayoutDirection GetLayoutDirection() const override;
 	void OnAssertFailure(const wxChar* file, int line, const wxChar* function, const wxChar* condition,
 	    const wxChar* message) override;
 
