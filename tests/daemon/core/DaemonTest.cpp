@@ -264,6 +264,21 @@ TEST(Daemon, KillsAtAnyMomentCostNothing)
 	EXPECT_EQ(CStatisticsFile(totals, unused).GetTotals().uploaded, 123);
 }
 
+/// Its user may have been asked whether he wants to delete it, and answer only now.
+TEST(Daemon, TheNumberOfAFileNamesNoOtherOneAfterARestart)
+{
+	EventLoop loop;
+	Router router;
+	SteeredDaemon user(loop, router);
+	user.Ask(EC_OP_ADD_LINK, CECTag(EC_TAG_STRING, wxString(LINK)));
+	std::set<uint64_t> numbers;
+	for (int i = 0; i < 2; ++i) {
+		user.Restart();
+		numbers.insert(user.WaitForFile(EC_OP_GET_DLOAD_QUEUE, "film").GetInt());
+	}
+	EXPECT_EQ(numbers.size(), 2U);
+}
+
 TEST(Daemon, LeavesAReportWhenItCrashes)
 {
 #ifdef __SANITIZE_THREAD__

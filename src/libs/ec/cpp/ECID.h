@@ -1,10 +1,10 @@
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 
 /// The number by which remote controls name an object. All kinds of objects share one counter, and no number
-/// comes back while the program runs. Any thread.
+/// comes back while the program runs. Each start begins with another one: who answers a question about file
+/// 20 after the daemon was restarted means none that is 20 by now. Any thread.
 class CECID {
 public:
 	CECID() = default;
@@ -16,10 +16,10 @@ public:
 
 	[[nodiscard]] uint32_t GetECID() const { return m_id; }
 	/// From now on the object counts as another one.
-	void RenewECID() { m_id = ++s_last; }
+	void RenewECID() { m_id = MakeNumber(); }
 
 private:
-	inline static std::atomic<uint32_t> s_last{0};
+	[[nodiscard]] static uint32_t MakeNumber();
 
-	uint32_t m_id = ++s_last;
+	uint32_t m_id = MakeNumber();
 };
