@@ -172,14 +172,14 @@ void CStatusRow::MakeRoom()
 	if (m_window->GetClientSize().x == 0) {
 		return; // a minimised window has no size, and would come back too wide
 	}
+	HideWhatDoesNotFit();
+	wxSizer& row = GetPlaceOf(EVENT);
+	row.Layout();
 	// A least size that changes while the desktop brings a new window to its size would become that size.
 	m_isWindowReady = m_isWindowReady || m_window->IsActive();
 	if (!m_isWindowReady) {
 		return;
 	}
-	HideWhatDoesNotFit();
-	wxSizer& row = GetPlaceOf(EVENT);
-	row.Layout();
 	// Its pages don't count: the toolkit takes the width that their frames have for the least one.
 	wxSize least = m_least;
 	least.IncTo(wxSize(row.CalcMin().x + m_window->FromDIP(EDGES), 0));

@@ -209,6 +209,18 @@ TEST_F(TarvoDlg, WhatNeedsRoomForAWhileLeavesItAfterwards)
 	EXPECT_TRUE(loop.RunUntil([&] { return window->GetMinSize() == least; }));
 }
 
+TEST_F(TarvoDlg, ItsFootHasRoomForTheRatesAlsoWhileItWaitsBehindAnotherWindow)
+{
+	auto* other = new CtarvoDlg(mirror, "900x700+10+10", [] {});
+	ASSERT_FALSE(other->IsActive());
+	TellStatistics({CECTag(EC_TAG_STATS_DL_SPEED, 123'456'789U)});
+	const auto getPlace = [&](const char* name) {
+		return wxWindow::FindWindowByName(name, other)->GetRect();
+	};
+	EXPECT_LT(getPlace("speedLabel").GetRight(), getPlace("connImage").x);
+	other->Destroy();
+}
+
 TEST_F(TarvoDlg, AServerWithWideLettersInItsNameDoesNotWidenTheWindow)
 {
 	const auto getWidthWith = [this](const wxString& name) {
