@@ -253,3 +253,13 @@ void CECServerSocket::Kill()
 	}
 	m_isLost ? Leave() : CloseConnection();
 }
+
+void CECServerSocket::CloseOthers() const
+{
+	const std::vector<CECServerSocket*> sockets = m_connections->sockets; // each leaves the list
+	for (CECServerSocket* const socket : sockets) {
+		if (socket != this && socket->IsAuthorized()) {
+			socket->CloseConnection();
+		}
+	}
+}

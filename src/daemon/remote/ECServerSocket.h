@@ -74,6 +74,8 @@ public:
 	void PushUpdates();
 	/// Closes the connection without a line in the log.
 	void Kill();
+	/// All other remote controls have to log in again.
+	void CloseOthers() const;
 
 private:
 	std::optional<CECPacket> OnPacketReceived(const CECPacket& request, uint32_t frameLength) override;

@@ -136,6 +136,7 @@ Reply OnSetPreferences(const CECPacket& request, CECServerSocket& connection)
 	const CPath oldTempDir = CPreferences::TempDir;
 	const CPath oldSignatureDir = CPreferences::OSDirectory;
 	const wxString oldListenAddress = CPreferences::ECAddress;
+	const wxString oldPassword = CPreferences::ECPassword;
 	CPreferences& preferences = connection.GetServices().preferences;
 	bool isSaved = CEC_Prefs_Packet::Apply(request, preferences);
 	if (CPreferences::TempDir != oldTempDir && !IsUsableForDownloads(CPreferences::TempDir)) {
@@ -154,6 +155,9 @@ Reply OnSetPreferences(const CECPacket& request, CECServerSocket& connection)
 		connection.GetServices().transfers.network.ipfilter->Reload();
 	}
 	connection.GetServices().transfers.clientcredits->LoadKeyPair(); // he may want it only now
+	if (CPreferences::ECPassword != oldPassword) {
+		connection.CloseOthers(); // its user may want to be rid of one of them
+	}
 	if (!CPreferences::ConnectToED2K) {
 		connection.GetServices().transfers.servers.serverconnect->Disconnect();
 	}

@@ -117,11 +117,13 @@ TEST(ExternalConn, AfterAWrongPasswordTheNextOneWaits)
 	EXPECT_EQ(user.Ask(EC_OP_GET_CONNSTATE).GetOpCode(), EC_OP_DATA);
 }
 
-TEST(ExternalConn, ANewPasswordHoldsFromTheNextLoginOn)
+TEST(ExternalConn, WithANewPasswordOnlyWhoeverHasSetItStaysLoggedIn)
 {
 	RemoteServer server({.pause = 1ms});
 	RemoteClient user(server.loop, server.Port());
 	user.LogIn(RemoteServer::Password());
+	RemoteClient thief(server.loop, server.Port());
+	thief.LogIn(RemoteServer::Password());
 	const wxString next = MD5Sum(wxString("next")).GetHash();
 	CMD4Hash digest;
 	ASSERT_TRUE(digest.Decode(next));
@@ -129,6 +131,7 @@ TEST(ExternalConn, ANewPasswordHoldsFromTheNextLoginOn)
 	group.AddTag(CECTag(EC_TAG_REMOTECONTROL_PASSWORD, digest));
 	EXPECT_EQ(user.Ask({EC_OP_SET_PREFERENCES, {std::move(group)}}).GetOpCode(), EC_OP_NOOP);
 
+	EXPECT_TRUE(thief.Bytes().IsClosedByPeer());
 	EXPECT_EQ(user.Ask(EC_OP_GET_CONNSTATE).GetOpCode(), EC_OP_DATA);
 	EXPECT_EQ(RemoteClient(server.loop, server.Port()).LogIn(RemoteServer::Password()).GetOpCode(),
 	    EC_OP_AUTH_FAIL);
