@@ -130,6 +130,9 @@ wxString CKnownFile::GetAICHMasterHash() const
 
 void CKnownFile::TakeOverFrom(const CKnownFile& older)
 {
+	if (GetFileSize() != older.GetFileSize()) {
+		return; // one consists of the other's part hashes
+	}
 	Shown& shown = m_shown.Change();
 	shown.stats.SetAllTime(older.GetStatistic().GetAllTime());
 	shown.upPriority = older.GetUpPriority();
@@ -139,6 +142,7 @@ void CKnownFile::TakeOverFrom(const CKnownFile& older)
 		m_kadNotesDue = older.m_kadNotesDue;
 	}
 	m_tags = older.m_tags;
+	m_commentLoaded = false; // the older one may have got another since
 	if (!HasUsableAICHHashSet() && older.HasUsableAICHHashSet()) {
 		shown.aichSet.SetMasterHash(
 		    older.GetAICHHashSet().GetMasterHash(), older.GetAICHHashSet().GetStatus());

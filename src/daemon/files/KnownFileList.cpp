@@ -140,11 +140,16 @@ bool CKnownFileList::AddKnownFile(std::unique_ptr<CKnownFile>&& file, bool after
 	return true;
 }
 
-void CKnownFileList::MakeCurrent(const CKnownFile& file)
+void CKnownFileList::MakeCurrent(CKnownFile& file)
 {
+	if (IsCurrent(file)) {
+		return;
+	}
 	const auto found = std::ranges::find(m_files.duplicates, &file, &std::unique_ptr<CKnownFile>::get);
 	if (found != m_files.duplicates.end()) {
-		found->swap(m_files.current.at(file.GetFileHash()));
+		std::unique_ptr<CKnownFile>& current = m_files.current.at(file.GetFileHash());
+		file.TakeOverFrom(*current);
+		found->swap(current);
 	}
 }
 
@@ -152,8 +157,8 @@ void CKnownFileList::MakeCurrent(const CKnownFile& file)
 void CKnownFileList::GoOnAs(const CKnownFile& later)
 {
 	if (CKnownFile* const same = FindSame(later)) {
-		same->TakeOverFrom(later);
 		MakeCurrent(*same);
+		same->TakeOverFrom(later);
 	}
 }
 

@@ -46,6 +46,10 @@ public:
 	/// What lies on the disk.
 	[[nodiscard]] Match FindOnDisk(const FoundFile& found) const;
 
+	/// Of its content that file is shared now. It goes on with the statistics and the priority of the last
+	/// one.
+	void MakeCurrent(CKnownFile& file);
+
 	/// For work in the background on its files.
 	[[nodiscard]] const CLateResults& GetLateResults() const { return m_lateResults; }
 
@@ -58,8 +62,6 @@ private:
 	void Load(const CPath& path);
 	/// False when something could not be read.
 	[[nodiscard]] bool LoadRecords(CMemFile& file);
-	/// It has an earlier name again.
-	void MakeCurrent(const CKnownFile& file);
 	void GoOnAs(const CKnownFile& later);
 	[[nodiscard]] CKnownFile* FindSame(const CKnownFile& file) const;
 	/// Some may come twice.

@@ -99,16 +99,15 @@ bool CSharedFileList::AddFile(CKnownFile& file, const CPath& directory)
 	CKnownFile* const shared = GetFileByID(file.GetFileHash());
 	if (shared != nullptr && shared != &file && !m_reload.IsOld(*shared) &&
 	    !shared->ArePartHashesOf(file.GetFileSize())) {
+		m_transfers.knownfiles->MakeCurrent(*shared); // hashing may have put the other one in its place
 		return false;
 	}
 	if (shared != nullptr && shared != &file) { // renamed on the disk, or this copy is left
 		m_kad->OnRenamed(file, shared->GetFileName());
-		file.GetStatistic().SetAllTime(shared->GetStatistic().GetAllTime());
-		file.SetUploadPriority(shared->GetUpPriority());
-		file.SetAutoUpPriority(shared->IsAutoUpPriority());
 		m_transfers.knownfiles->Save();
 	}
 	if (!file.IsPartFile()) {
+		m_transfers.knownfiles->MakeCurrent(file);
 		file.SetFilePath(Plain(directory));
 	}
 	m_files.Put(file);

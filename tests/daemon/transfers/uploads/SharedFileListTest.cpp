@@ -297,23 +297,35 @@ TEST(SharedFileList, TwoFilesOfOneNameAreFoundAgainByTheRecordsOfOlderVersions)
 
 TEST(SharedFileList, TheOtherCopyOfADeletedFileKeepsWhatTheUserHasChosen)
 {
-	SharingDaemon daemon;
-	daemon.Share("film", "frames");
-	daemon.Write("film copy", "frames");
-	const CapturedLog log;
-	daemon.peer.transfers.sharedfiles->Reload();
-	EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return log.Contains("All new files are hashed."); }));
+	for (const bool isDeletedAfterTheEnd : {false, true}) {
+		SharingDaemon daemon;
+		CTransfers& transfers = daemon.peer.transfers;
+		daemon.Share("film", "frames");
+		daemon.Write("film copy", "frames");
+		const CapturedLog log;
+		transfers.sharedfiles->Reload();
+		EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return log.Contains("All new files are hashed."); }));
 
-	CKnownFile& shown = *daemon.peer.transfers.sharedfiles->CopyFileList().front();
-	shown.SetUploadPriority(PRIORITY_RELEASE);
-	shown.GetStatistic().AddRequest();
-	const std::string deleted = shown.GetFileName().GetNative();
-	const std::string left = deleted == "film" ? "film copy" : "film";
-	fs::remove(daemon.settings.File("Shared/" + deleted));
-	daemon.peer.transfers.sharedfiles->Reload();
-	EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return Names(daemon) == left + " "; }));
-	EXPECT_EQ(daemon.Find(left)->GetUpPriority(), PRIORITY_RELEASE);
-	EXPECT_EQ(daemon.Find(left)->GetStatistic().GetAllTime().requests, 1U);
+		CKnownFile& shown = *transfers.sharedfiles->CopyFileList().front();
+		shown.SetCommentAndRating("good", 5);
+		shown.SetAutoUpPriority(false);
+		shown.SetUploadPriority(PRIORITY_RELEASE);
+		shown.GetStatistic().AddRequest();
+		const std::string deleted = shown.GetFileName().GetNative();
+		const std::string left = deleted == "film" ? "film copy" : "film";
+		fs::remove(daemon.settings.File("Shared/" + deleted));
+		if (isDeletedAfterTheEnd) {
+			EXPECT_TRUE(transfers.knownfiles->SaveAndWait());
+			transfers.sharedfiles.reset();
+			transfers.knownfiles = std::make_unique<CKnownFileList>(transfers.configDir);
+			transfers.sharedfiles = std::make_unique<CSharedFileList>(transfers);
+		}
+		transfers.sharedfiles->Reload();
+		ASSERT_TRUE(daemon.i2p.loop.RunUntil([&] { return Names(daemon) == left + " "; }));
+		EXPECT_EQ(daemon.Find(left)->GetFileComment(), "good");
+		EXPECT_EQ(daemon.Find(left)->GetUpPriority(), PRIORITY_RELEASE);
+		EXPECT_EQ(daemon.Find(left)->GetStatistic().GetAllTime().requests, 1U);
+	}
 }
 
 TEST(SharedFileList, AFileThatGetsItsFirstNameBackIsSharedUnderThat)
