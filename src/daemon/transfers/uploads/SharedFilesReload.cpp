@@ -111,6 +111,15 @@ void CSharedFilesReload::OnGone(const CMD4Hash& hash)
 	if (m_look) {
 		m_look->gone.insert(hash);
 	}
+	ShareCopy(hash);
+}
+
+/// The one that was shared has gone, or has changed.
+void CSharedFilesReload::ShareCopy(const CMD4Hash& hash)
+{
+	if (m_files.Find(hash) == nullptr && m_copied.erase(hash) != 0) {
+		Reload();
+	}
 }
 
 void CSharedFilesReload::Reload()
@@ -133,6 +142,7 @@ void CSharedFilesReload::BeginLook(bool isForAll)
 	TakeDirectories();
 	std::vector<CPath> directories(m_directories.GetAll().begin(), m_directories.GetAll().end());
 	m_files.BeginLook();
+	m_copied.clear();
 	for (CPartFile* download : m_transfers.downloadqueue->CopyFileList()) {
 		if (download->IsShareable()) {
 			// What is printed may end in the system's log, where others read it: it names no download.
@@ -229,6 +239,7 @@ void CSharedFilesReload::AddFoundFile(const CPath& directory, const FoundFile& f
 		LOG_DEBUG(
 		    LogCategory::KnownFiles, CFormat("Added known file '%s' to shares") % found.name.GetPrintable());
 	} else {
+		m_copied.insert(known->GetFileHash());
 		LOG_DEBUG(LogCategory::KnownFiles,
 		    CFormat("File already shared, skipping: %s") % found.name.GetPrintable());
 	}
@@ -257,6 +268,7 @@ bool CSharedFilesReload::HashFoundFile(const CPath& directory, const CPath& name
 	const auto onKnown = [this, directory, path, onBusy, old](CKnownFile& file) {
 		if (old != nullptr && old != &file) {
 			m_list.RemoveFile(*old);
+			ShareCopy(old->GetFileHash());
 		}
 		if (std::time(nullptr) - int64_t{file.GetFileDate()} < LATELY) { // the copy may only have paused
 			onBusy();
@@ -269,6 +281,9 @@ bool CSharedFilesReload::HashFoundFile(const CPath& directory, const CPath& name
 				file.SetFilePath(directory);
 			}
 			m_list.SafeAddKnownFile(file);
+			if (m_files.Find(file.GetFileHash()) != &file) {
+				m_copied.insert(file.GetFileHash());
+			}
 		}
 	};
 	return HashSharedFile(directory, name, *m_transfers.knownfiles, *m_transfers.aichstore,

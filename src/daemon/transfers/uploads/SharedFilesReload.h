@@ -66,6 +66,7 @@ private:
 	[[nodiscard]] bool IsBeingDownloaded(const CKnownFile& file) const;
 	void EndDownloadOf(const CKnownFile& file);
 	void EndLook();
+	void ShareCopy(const CMD4Hash& hash);
 	void LookAgainLater();
 	void LookAgain();
 	void PutStoreInOrder();
@@ -83,6 +84,7 @@ private:
 	std::map<wxString, std::set<CMD4Hash>> m_left;
 	CWrittenFiles m_written;
 	std::set<CMD4Hash> m_hashedAgain; ///< in this run
+	std::set<CMD4Hash> m_copied;      ///< of which the last look has found several, and shares one
 	std::optional<std::chrono::milliseconds> m_nextLook;
 	CLoopTimer m_nextFiles{[this] { AddSomeFoundFiles(); }};
 	bool m_isStoreInOrder = false; ///< of the block hashes

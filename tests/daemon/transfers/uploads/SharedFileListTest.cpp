@@ -328,6 +328,28 @@ TEST(SharedFileList, TheOtherCopyOfADeletedFileKeepsWhatTheUserHasChosen)
 	}
 }
 
+TEST(SharedFileList, TheOtherCopyOfAFileThatHasChangedIsSharedInItsPlace)
+{
+	SharingDaemon daemon;
+	const fs::path film = daemon.settings.File("Incoming/film"); // that folder is looked through first
+	fs::rename(daemon.Write("film", "frames"), film);
+	daemon.Write("copy", "frames");
+	const auto look = [&](std::size_t count) {
+		const CapturedLog log;
+		daemon.peer.transfers.sharedfiles->Reload();
+		return daemon.i2p.loop.RunUntil([&] {
+			return log.Contains("All new files are hashed.") &&
+			       daemon.peer.transfers.sharedfiles->GetCount() == count;
+		});
+	};
+	EXPECT_TRUE(look(1));
+	const auto date = last_write_time(film);
+	WriteWholeFile(film, "titles");
+	last_write_time(film, date);
+	EXPECT_TRUE(look(2));
+	EXPECT_EQ(Names(daemon), "copy film ");
+}
+
 TEST(SharedFileList, AFileThatGetsItsFirstNameBackIsSharedUnderThat)
 {
 	SharingDaemon daemon;
