@@ -103,6 +103,9 @@ void CtarvoApp::InitNetwork()
 
 void CtarvoApp::ConnectI2P()
 {
+	if (!m_network->endpoints.m_networkReady && !m_network->endpoints.m_networkConnecting) {
+		m_networks->AutoConnect();
+	}
 	m_network->connection->Connect();
 }
 

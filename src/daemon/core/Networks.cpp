@@ -37,13 +37,7 @@ CNetworks::CNetworks(Servers& servers, wxString configDir, std::function<millise
 
 void CNetworks::AutoConnect()
 {
-	m_readySince = m_now();
-	ShowConnectionState();
-	const bool mustConnectED2K = std::exchange(m_mustConnectED2K, false);
 	if (!CPreferences::Autoconnect) {
-		if (mustConnectED2K && CPreferences::ConnectToED2K) {
-			m_servers.serverconnect->ConnectToAnyServer();
-		}
 		return;
 	}
 	if (CPreferences::ConnectToED2K) {
@@ -56,21 +50,25 @@ void CNetworks::AutoConnect()
 	}
 }
 
+void CNetworks::OnReady()
+{
+	m_readySince = m_now();
+	ShowConnectionState();
+	m_servers.serverconnect->GoOn();
+}
+
 std::vector<wxString> CNetworks::Connect()
 {
-	const bool mustWait = !m_network.endpoints.m_networkReady;
 	std::vector<wxString> done;
 	if (CPreferences::ConnectToED2K) {
 		done.push_back(IsConnectedED2K() ? _("Already connected to eD2k.") : _("Connecting to eD2k..."));
-		m_mustConnectED2K = mustWait;
-		if (!IsConnectedED2K() && !mustWait) {
+		if (!IsConnectedED2K()) {
 			m_servers.serverconnect->ConnectToAnyServer();
 		}
 	}
 	if (CPreferences::ConnectToKad) {
 		done.push_back(IsConnectedKad() ? _("Already connected to Kad.") : _("Connecting to Kad..."));
-		m_mustStartKad = mustWait;
-		if (!IsConnectedKad() && !mustWait) {
+		if (!IsConnectedKad()) {
 			StartKad();
 		}
 	}
@@ -79,7 +77,6 @@ std::vector<wxString> CNetworks::Connect()
 
 std::vector<wxString> CNetworks::Disconnect()
 {
-	m_mustConnectED2K = false;
 	m_mustStartKad = false;
 	std::vector<wxString> done;
 	if (m_servers.serverconnect->Disconnect()) {
@@ -102,7 +99,7 @@ void CNetworks::StartKad()
 {
 	if (!CPreferences::ConnectToKad) {
 		AddLogLine(_("Kad network disabled on preferences, not connecting."), LOG_CRITICAL);
-	} else if (!m_network.ipfilter->IsReady()) {
+	} else if (!m_network.endpoints.m_networkReady || !m_network.ipfilter->IsReady()) {
 		m_mustStartKad = true;
 	} else {
 		Start();
@@ -112,6 +109,7 @@ void CNetworks::StartKad()
 
 void CNetworks::Start()
 {
+	m_mustStartKad = false;
 	if (m_kademlia.IsRunning()) {
 		return;
 	}
@@ -172,13 +170,12 @@ void CNetworks::OnFilterLoaded()
 	if (CPreferences::IpFilterServers) {
 		m_servers.serverlist->FilterServers();
 	}
-	m_servers.serverconnect->OnFilterReady();
+	m_servers.serverconnect->GoOn();
 }
 
 void CNetworks::Process()
 {
 	if (m_mustStartKad && m_network.ipfilter->IsReady()) {
-		m_mustStartKad = false;
 		Start();
 		m_kademlia.WarnIfAlone();
 	}

@@ -26,8 +26,11 @@ public:
 	/// @param now a clock that never jumps
 	CNetworks(Servers& servers, wxString configDir, std::function<std::chrono::milliseconds()> now);
 
-	/// The endpoints are up: connects to what the user has chosen.
+	/// Connects to what the settings name. Call it before the endpoints are opened, so that whatever the user
+	/// wants meanwhile counts instead.
 	void AutoConnect();
+	/// The endpoints are up.
+	void OnReady();
 	// What the user wants at once. Each tells him what it has done; nothing when there was nothing to do.
 	// Without endpoints he is connected as soon as they are up.
 	[[nodiscard]] std::vector<wxString> Connect();
@@ -35,7 +38,7 @@ public:
 	/// Leaves all networks, and tries to get into none.
 	void Leave();
 
-	/// Waits for the filter if need be.
+	/// Waits for endpoints and the filter if need be.
 	void StartKad();
 	void StopKad();
 	/// Starts Kad, whatever the settings say, with somebody who may be a node: as soon as there are
@@ -73,8 +76,7 @@ private:
 	std::chrono::milliseconds m_startOfClock{0};
 	/// By m_now: when the endpoints came up.
 	std::chrono::milliseconds m_readySince{0};
-	bool m_mustStartKad = false;    ///< as soon as we are ready
-	bool m_mustConnectED2K = false; ///< as soon as the endpoints are up
+	bool m_mustStartKad = false; ///< as soon as we are ready
 	uint8_t m_shownState = 0;
 	CLateResults m_lateResults;
 };

@@ -337,7 +337,7 @@ void CtarvoApp::StartWebServer()
 
 void CtarvoApp::OnI2PReady()
 {
-	m_networks->AutoConnect();
+	m_networks->OnReady();
 	m_transfers->returncalls->Start();
 	CheckNewVersion();
 	m_transfers->downloadqueue->folders.TellMissing(); // once more: the news of the router has hidden it

@@ -43,25 +43,26 @@ CServerConnect::CServerConnect(Servers& servers) : m_servers(servers) {}
 
 CServerConnect::~CServerConnect() = default;
 
-bool CServerConnect::MustWaitForFilter(std::function<void()> connect)
+bool CServerConnect::MustWait(std::function<void()> connect)
 {
-	const bool mustWait = !m_servers.network.ipfilter->IsReady();
+	const Network& network = m_servers.network;
+	const bool mustWait = !network.endpoints.m_networkReady || !network.ipfilter->IsReady();
 	if (mustWait) {
-		m_whenFilterReady = std::move(connect);
+		m_whenReady = std::move(connect);
 	}
 	return mustWait;
 }
 
-void CServerConnect::OnFilterReady()
+void CServerConnect::GoOn()
 {
-	if (const auto connect = std::exchange(m_whenFilterReady, nullptr)) {
+	if (const auto connect = std::exchange(m_whenReady, nullptr)) {
 		connect();
 	}
 }
 
 void CServerConnect::ConnectToAnyServer()
 {
-	if (!IsED2KEnabled() || MustWaitForFilter([this] { ConnectToAnyServer(); })) {
+	if (!IsED2KEnabled() || MustWait([this] { ConnectToAnyServer(); })) {
 		return;
 	}
 	Disconnect();
@@ -126,7 +127,7 @@ void CServerConnect::BeginAnewAfter(std::chrono::seconds pause)
 void CServerConnect::ConnectToServer(CServer& server)
 {
 	const auto connect = [this, server = server.shared_from_this()] { ConnectToServer(*server); };
-	if (!IsED2KEnabled() || MustWaitForFilter(connect)) {
+	if (!IsED2KEnabled() || MustWait(connect)) {
 		return;
 	}
 	if (m_servers.network.ipfilter->IsFiltered(server.GetDest().hashCode(), true)) {
@@ -136,7 +137,7 @@ void CServerConnect::ConnectToServer(CServer& server)
 		return;
 	}
 	if (m_servers.serverlist->GetServerByDest(server.GetDest()) != &server) {
-		return; // was deleted while we waited for the filter
+		return; // was deleted while we waited
 	}
 	Disconnect();
 	m_singleConnect = true;
@@ -168,7 +169,7 @@ void CServerConnect::OnNoNetwork()
 
 void CServerConnect::StopConnectionTry()
 {
-	m_whenFilterReady = nullptr;
+	m_whenReady = nullptr;
 	m_attempts.clear();
 	m_servers.network.own.serversTestingUs.clear();
 	m_singleConnect = false;

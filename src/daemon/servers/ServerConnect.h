@@ -35,20 +35,21 @@ public:
 	/// Call it with every tick of the core timer.
 	void Process();
 
-	// Until the IP filter is ready, both wait for it.
+	// Until there is an I2P network and the IP filter is ready, both wait for them.
 	/// Leaves the present server, and tries all servers until one takes us.
 	void ConnectToAnyServer();
 	/// Only this one.
 	void ConnectToServer(CServer& server);
-	void OnFilterReady();
+	/// The network or the filter has become ready.
+	void GoOn();
 	/// Whoever tries to reach it gives up, or goes on with the next one at the next Process.
 	void OnServerRemoved(const CServer& server);
 	/// Also ends the attempts to connect. False when there was no connection.
 	bool Disconnect();
 
 	[[nodiscard]] bool IsConnected() const { return m_current != nullptr; }
-	/// Also between two attempts.
-	[[nodiscard]] bool IsConnecting() const { return !m_attempts.empty() || m_nextTry; }
+	/// Also before and between attempts.
+	[[nodiscard]] bool IsConnecting() const { return !m_attempts.empty() || m_nextTry || m_whenReady; }
 	/// Null while there is no connection.
 	[[nodiscard]] CServer* GetCurrentServer() const;
 	/// Under which others know it; not valid while there is no connection.
@@ -73,7 +74,7 @@ private:
 		std::chrono::milliseconds startedAt;
 	};
 
-	[[nodiscard]] bool MustWaitForFilter(std::function<void()> connect);
+	[[nodiscard]] bool MustWait(std::function<void()> connect);
 	void TryAnotherConnectionRequest();
 	[[nodiscard]] CServer* GetNextServer(bool obfuscatedOnly);
 	void OnPassEnd();
@@ -89,9 +90,9 @@ private:
 	[[nodiscard]] bool HasLeftPing() const;
 
 	Servers& m_servers;
-	std::function<void()> m_whenFilterReady; ///< what the user wants; empty for nothing
-	bool m_singleConnect = false;            ///< to one given server
-	bool m_tryObfuscated = false; ///< the pass over the list is for servers that take hidden streams
+	std::function<void()> m_whenReady; ///< what the user wants; empty for nothing
+	bool m_singleConnect = false;      ///< to one given server
+	bool m_tryObfuscated = false;      ///< the pass over the list is for servers that take hidden streams
 	std::vector<Attempt> m_attempts;
 	std::optional<std::chrono::milliseconds> m_nextTry; ///< only while there is no attempt
 	SocketPointer<CServerSocket> m_current;

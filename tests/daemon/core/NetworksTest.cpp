@@ -28,11 +28,12 @@ protected:
 TEST_F(Networks, WhatTheUserStopsBeforeItCanStartStaysOut)
 {
 	test.Add(Destination(8));
-	EXPECT_FALSE(networks.Connect().empty());
-	networks.BootstrapKad(Destination(7));
-	networks.Leave();
-	test.GoOnline(router);
+	CPreferences::Autoconnect = true;
 	networks.AutoConnect();
+	networks.BootstrapKad(Destination(7));
+	EXPECT_TRUE(networks.Disconnect().empty());
+	test.GoOnline(router);
+	networks.OnReady();
 	networks.OnFilterLoaded();
 	networks.Process();
 	EXPECT_FALSE(test.kademlia.IsRunning());
@@ -44,7 +45,7 @@ TEST_F(Networks, WhatTheUserWantsBeforeThereAreEndpointsIsDoneThen)
 	EXPECT_FALSE(networks.Connect().empty());
 	EXPECT_FALSE(test.kademlia.IsRunning());
 	test.GoOnline(router);
-	networks.AutoConnect();
+	networks.OnReady();
 	networks.Process();
 	EXPECT_TRUE(test.kademlia.IsRunning());
 }
@@ -56,13 +57,13 @@ TEST_F(Networks, OnlyKadCanBeStoppedBeforeThereAreEndpoints)
 	EXPECT_FALSE(networks.Connect().empty());
 	networks.StopKad();
 	test.GoOnline(router);
-	networks.AutoConnect();
+	networks.OnReady();
 	networks.Process();
 	EXPECT_FALSE(test.kademlia.IsRunning());
 	EXPECT_TRUE(test.servers.serverconnect->IsConnecting());
 }
 
-TEST_F(Networks, KadStartsAsSoonAsTheFilterIsReady)
+TEST_F(Networks, KadStartsAsSoonAsNetworkAndFilterAreReady)
 {
 	networks.StartKad();
 	networks.Process();
@@ -70,6 +71,11 @@ TEST_F(Networks, KadStartsAsSoonAsTheFilterIsReady)
 	test.GoOnline(router);
 	networks.Process();
 	EXPECT_TRUE(test.kademlia.IsRunning());
+
+	networks.Leave();
+	test.node.network.connection->Disconnect();
+	networks.StartKad();
+	EXPECT_FALSE(test.kademlia.IsRunning()) << "nobody could answer";
 }
 
 TEST_F(Networks, WhoLeavesWhileKadStillLooksForOthersIsOut)
@@ -81,13 +87,19 @@ TEST_F(Networks, WhoLeavesWhileKadStillLooksForOthersIsOut)
 	EXPECT_FALSE(test.kademlia.IsRunning());
 }
 
-TEST_F(Networks, AServerThatWasChosenEarlyWaitsForTheFilter)
+TEST_F(Networks, AServerThatWasChosenEarlyIsTakenInsteadOfAnyOther)
 {
-	const FakeServer good(router.GetPort(), "good", FakeServer::Good());
-	test.servers.serverconnect->ConnectToServer(test.Add(good.GetDest()));
+	const FakeServer other(router.GetPort(), "other", FakeServer::Good());
+	const FakeServer chosen(router.GetPort(), "chosen", FakeServer::Good());
+	CPreferences::Autoconnect = true;
+	test.Add(other.GetDest());
+	CServer& server = test.Add(chosen.GetDest());
+	networks.AutoConnect();
+	test.servers.serverconnect->ConnectToServer(server);
 	test.GoOnline(router);
-	networks.OnFilterLoaded();
-	EXPECT_TRUE(test.RunUntil([&] { return test.servers.serverconnect->IsConnected(); }));
+	networks.OnReady();
+	ASSERT_TRUE(test.RunUntil([&] { return test.servers.serverconnect->IsConnected(); }));
+	EXPECT_EQ(test.servers.serverconnect->GetCurrentServer(), &server);
 }
 
 TEST_F(Networks, AServerThatTheFilterBlocksLeavesTheList)

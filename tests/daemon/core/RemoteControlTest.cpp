@@ -6,7 +6,7 @@
 #include <gtest/gtest.h>
 
 #include "app/LinkHandover.h"
-#include "daemon/core/Home.h"
+#include "daemon/core/SteeredDaemon.h"
 #include "daemon/remote/RemoteClient.h"
 #include "support/Program.h"
 
@@ -64,19 +64,23 @@ TEST_F(RemoteControl, IsAnsweredInTimeWhenTheClockIsPutBack)
 	EXPECT_EQ(TextOf(stranger.LogIn("wrong")), "Authentication failed: wrong password.");
 }
 
-TEST_F(RemoteControl, WhoDisconnectsLeavesKadToo)
+TEST(RemoteUser, WhoDisconnectsStaysOutOfKad)
 {
-	const auto client = Connect();
-	const auto isKadRunning = [&] {
-		const CECPacket state = client->Ask(EC_OP_GET_CONNSTATE);
-		return (state.GetTagByNameSafe(EC_TAG_CONNSTATE).GetInt() & EC_STATE_KAD_RUNNING) != 0;
-	};
-	ASSERT_TRUE(loop.RunUntil([&] { // before the filter is read it would wait for a router
-		EXPECT_EQ(client->Ask(EC_OP_KAD_START).GetOpCode(), EC_OP_NOOP);
-		return isKadRunning();
-	}));
-	EXPECT_EQ(client->Ask(EC_OP_I2P_DISCONNECT).GetOpCode(), EC_OP_NOOP);
-	EXPECT_FALSE(isKadRunning());
+	const FastDaemons fast;
+	EventLoop loop;
+	const uint16_t port = Router().GetPort(); // it comes later
+	SteeredDaemon user(loop, port);
+	const auto has = [&](ECStateBit bit) { return (user.GetState().GetInt() & bit) != 0; };
+	EXPECT_TRUE(has(EC_STATE_I2P_CONNECTING));
+	EXPECT_EQ(user.Ask(EC_OP_DISCONNECT).GetOpCode(), EC_OP_NOOP);
+	const Router router(port, FAST_MANNERS);
+	user.WaitUntil("In the I2P network", [&] { return has(EC_STATE_I2P_READY); });
+	EXPECT_FALSE(has(EC_STATE_KAD_RUNNING));
+
+	EXPECT_EQ(user.Ask(EC_OP_KAD_START).GetOpCode(), EC_OP_NOOP);
+	EXPECT_TRUE(has(EC_STATE_KAD_RUNNING));
+	EXPECT_EQ(user.Ask(EC_OP_I2P_DISCONNECT).GetOpCode(), EC_OP_NOOP);
+	EXPECT_FALSE(has(EC_STATE_KAD_RUNNING));
 }
 
 TEST_F(RemoteControl, WhoHasLeftI2PIsBackWhenHeConnects)

@@ -303,23 +303,35 @@ TEST_F(ServerConnect, CallsNoneOfTheServersThatAreDeletedTogether)
 TEST_F(ServerConnect, WaitsForTheNetwork)
 {
 	FakeServer good(router.GetPort(), "good", FakeServer::Good());
-	test.Add(good.GetDest());
+	CServer& server = test.Add(good.GetDest());
 	test.node.network.connection->Disconnect();
-	connection.ConnectToAnyServer();
-	EXPECT_TRUE(test.log.Contains("Automatic connection to server will retry in 30 seconds"));
+	connection.ConnectToServer(server);
+	EXPECT_TRUE(connection.IsConnecting());
 	test.node.network.connection->Connect();
 	ASSERT_TRUE(test.RunUntil([&] { return test.node.network.endpoints.m_networkReady; }));
-	test.now += CServerConnect::RETRY_DELAY;
+	connection.GoOn();
 	EXPECT_TRUE(test.RunUntil([&] { return connection.IsConnected(); }));
+}
+
+TEST_F(ServerConnect, TriesAgainWhenTheNetworkIsLostMeanwhile)
+{
+	FakeServer silent(router.GetPort(), "silent", {});
+	FakeServer good(router.GetPort(), "good", FakeServer::Good());
+	test.Add(silent.GetDest());
+	test.Add(good.GetDest());
+	connection.ConnectToAnyServer();
+	ASSERT_TRUE(test.RunUntil([&] { return !silent.GetOpcodes().empty(); }));
+	test.node.network.connection->Disconnect();
+	ASSERT_TRUE(WaitForLine("Automatic connection to server will retry in 30 seconds"));
 }
 
 TEST_F(ServerConnect, KeepsASilentConnectionAlive)
 {
 	FakeServer server(router.GetPort(), "server", FakeServer::Good());
 	test.Add(server.GetDest());
-	CPreferences::ServerKeepAliveTimeout = 2;
 	ASSERT_TRUE(Connect());
 	test.now = platform::MonotonicNow();
+	CPreferences::ServerKeepAliveTimeout = 2;
 	test.servers.Process(); // it has just said something
 	test.now += 2min;
 	test.servers.Process();
@@ -375,7 +387,7 @@ TEST(ServerConnectEarly, LeavesAServerAloneThatIsDeletedWhileTheFilterLoads)
 	test.servers.serverconnect->ConnectToServer(server);
 	test.servers.serverlist->RemoveServer(server);
 	test.GoOnline(router);
-	test.servers.serverconnect->OnFilterReady();
+	test.servers.serverconnect->GoOn();
 	EXPECT_FALSE(test.servers.serverconnect->IsConnecting());
 }
 
