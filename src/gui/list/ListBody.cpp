@@ -24,6 +24,9 @@ constexpr int CELL_MARGIN = 4;
 constexpr int LEAST_SCROLLBAR = 50; ///< shorter ones can't be used, and the toolkit complains of them
 const wxSize FIRST_SIZE(100, 100);  ///< until there is another: scrollbars need some room
 const wxSize LEAST_SIZE(20, 20);
+/// Nobody sees a change and points elsewhere in less.
+constexpr std::chrono::milliseconds TIME_TO_AIM{300};
+constexpr std::chrono::milliseconds TIME_TO_CLICK_TWICE = TIME_TO_AIM + std::chrono::milliseconds(400);
 
 /// A text in as many lines as it needs.
 class CWrappedText : private wxTextWrapper {
@@ -77,6 +80,21 @@ void CListBody::UpdateSize()
 	}
 	SetScrollRate(FromDIP(SCROLL_UNIT), m_rowHeight);
 	SetVirtualSize(width, static_cast<int>(m_rows.GetCount()) * m_rowHeight);
+}
+
+void CListBody::RememberRows()
+{
+	const std::chrono::milliseconds now = platform::MonotonicNow();
+	if (!m_seen.empty() && now - m_changed < TIME_TO_AIM) {
+		return; // nobody has seen what is there now
+	}
+	const std::vector<RowId>& rows = m_rows.GetRows();
+	m_seenFrom = GetViewStart().y;
+	const std::size_t first = std::min(rows.size(), static_cast<std::size_t>(m_seenFrom));
+	const std::size_t end = std::min(rows.size(), first + GetPageSize() + 1);
+	m_seen.assign(
+	    rows.begin() + static_cast<std::ptrdiff_t>(first), rows.begin() + static_cast<std::ptrdiff_t>(end));
+	m_changed = now;
 }
 
 /// The toolkit complains before the list hears of its new size.
@@ -216,7 +234,7 @@ void CListBody::OnFocus(wxFocusEvent& event)
 void CListBody::OnLeftDown(wxMouseEvent& event)
 {
 	SetFocus();
-	const RowId row = GetRowAt(event.GetY());
+	const RowId row = GetAimedRow(event.GetY(), TIME_TO_AIM);
 	const std::size_t old = m_rows.GetPosition(m_rows.GetCurrent());
 	m_clicked = row;
 	m_typed.Reset();
@@ -251,7 +269,9 @@ void CListBody::OnLeftUp(wxMouseEvent& /*event*/)
 
 void CListBody::OnDoubleClick(wxMouseEvent& event)
 {
-	if (const RowId row = GetRowAt(event.GetY()); row != NO_ROW && row == m_clicked) {
+	const bool isSame =
+	    GetRowAt(event.GetY()) == m_clicked || GetAimedRow(event.GetY(), TIME_TO_CLICK_TWICE) == m_clicked;
+	if (isSame && m_rows.GetPosition(m_clicked) != CRowStore::NOWHERE) {
 		m_list.SendListEvent(wxEVT_LISTBOX_DCLICK);
 	} else {
 		OnLeftDown(event);
@@ -261,7 +281,7 @@ void CListBody::OnDoubleClick(wxMouseEvent& event)
 void CListBody::OnOtherButton(wxMouseEvent& event)
 {
 	SetFocus();
-	const RowId row = GetRowAt(event.GetY());
+	const RowId row = GetAimedRow(event.GetY(), TIME_TO_AIM);
 	if (row != NO_ROW) {
 		MakeCurrent(row);
 	}
@@ -428,6 +448,16 @@ RowId CListBody::GetRowAt(int y) const
 {
 	const auto position = static_cast<std::size_t>(CalcUnscrolledPosition(wxPoint(0, y)).y / m_rowHeight);
 	return position < m_rows.GetCount() ? m_rows.GetRows()[position] : NO_ROW;
+}
+
+RowId CListBody::GetAimedRow(int y, std::chrono::milliseconds time) const
+{
+	const auto place = static_cast<std::size_t>(std::max(0, y) / m_rowHeight);
+	const bool isNews = platform::MonotonicNow() - m_changed < time && GetViewStart().y == m_seenFrom;
+	if (!isNews || place >= m_seen.size()) {
+		return GetRowAt(y);
+	}
+	return m_rows.GetPosition(m_seen[place]) == CRowStore::NOWHERE ? NO_ROW : m_seen[place];
 }
 
 wxRect CListBody::GetRowRect(std::size_t position) const

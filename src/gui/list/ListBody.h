@@ -1,6 +1,8 @@
 #pragma once
 
+#include <chrono>
 #include <optional>
+#include <vector>
 
 #include <wx/scrolwin.h>
 
@@ -15,6 +17,8 @@ public:
 	explicit CListBody(CVarkListCtrl& list);
 
 	void UpdateSize(); ///< after other rows or widths
+	/// Before rows come, go or move: a click that follows at once is aimed at what stood there.
+	void RememberRows();
 	/// Makes this row the current one, and scrolls as little as needed to show it.
 	void GoTo(RowId row);
 	/// Tells screen readers; without rows, why there are none.
@@ -46,12 +50,18 @@ private:
 	void MakeCurrent(RowId row);
 	[[nodiscard]] std::size_t GetPageSize() const; ///< how many whole rows are visible, at least one
 	[[nodiscard]] RowId GetRowAt(int y) const;     ///< NO_ROW below the last one
+	/// The same, as it was when the user aimed; NO_ROW when that one has gone since.
+	/// @param time that he had for it
+	[[nodiscard]] RowId GetAimedRow(int y, std::chrono::milliseconds time) const;
 	[[nodiscard]] wxRect GetRowRect(std::size_t position) const; ///< unscrolled
 
 	CVarkListCtrl& m_list;
 	CRowStore& m_rows;
 	int m_rowHeight = 0;
 	CTypeToSelect m_typed;
+	std::vector<RowId> m_seen; ///< the visible rows before they last changed
+	int m_seenFrom = 0;        ///< the place of the first one
+	std::chrono::milliseconds m_changed{0};
 	RowId m_clicked = NO_ROW;         ///< a double click opens only what both clicks have hit
 	RowId m_selectOnRelease = NO_ROW; ///< one of several selected rows was pressed: perhaps to drag them
 };

@@ -211,6 +211,7 @@ void CVarkListCtrl::SetFocus()
 
 void CVarkListCtrl::SetRows(std::vector<RowId> rows)
 {
+	m_body->RememberRows();
 	ChangeSelection([&] {
 		const RowId old = m_rows.GetCurrent();
 		const bool hasChanged = m_rows.SetRows(std::move(rows));

@@ -464,6 +464,20 @@ TEST_F(Fruits, ADoubleClickOpensWhatBothClicksHaveHit)
 	EXPECT_EQ(events, "selected opened ");
 }
 
+TEST_F(Fruits, AClickIsForTheRowThatStoodThereWhenItsUserAimed)
+{
+	Update({{4, {"banana", 120}}});
+	Click(1);
+	EXPECT_EQ(GetSelected(), "pear");
+	events.clear();
+	Click(1, wxMOD_NONE, wxEVT_LEFT_DCLICK);
+	EXPECT_EQ(events, "opened ");
+	fruits.erase(1);
+	list.UpdateItems(std::vector<RowId>{1});
+	Click(1);
+	EXPECT_EQ(GetSelected(), "") << "and not for what has taken its place";
+}
+
 TEST_F(Fruits, ADoubleClickOpensALastRowThatIsPartlyVisible)
 {
 	const int rowHeight = GetBody().FromDIP(21);
