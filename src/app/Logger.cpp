@@ -12,6 +12,7 @@
 #include "libs/common/PathText.h"
 #include "libs/common/SeparatorTokenizer.h"
 #include "libs/common/StringFunctions.h"
+#include "libs/platform/Clock.h"
 #include "libs/platform/System.h"
 
 namespace {
@@ -204,6 +205,7 @@ const wxString& CLogger::TimeStamp()
 	const std::time_t now = std::time(nullptr);
 	if (now != m_stampTime || m_stamp.empty()) {
 		m_stampTime = now;
+		platform::FollowTimeZone();
 		m_stamp = wxDateTime(now).Format("%Y-%m-%d %H:%M:%S") + m_speaker + ": ";
 	}
 	return m_stamp;

@@ -44,6 +44,23 @@ TEST(Logger, WritesEachLineWithItsMarkerAndTime)
 	                         " \n");
 }
 
+TEST(Logger, ItsTimesAreThoseOfThePlaceWhereTheUserIsByNow)
+{
+	const auto getHour = [](const char* zone) {
+		setenv("TZ", zone, 1);
+		const TempDir dir;
+		{
+			CLogger logger;
+			EXPECT_TRUE(logger.OpenLogfile(dir.File("log")));
+			AddLogLine("here");
+		}
+		return ReadWholeFile(dir.File("log")).substr(std::string(" 2027-01-03 ").size(), 2);
+	};
+	const std::string before = getHour("HOME0");
+	EXPECT_NE(getHour("AWAY-9"), before);
+	unsetenv("TZ");
+}
+
 TEST(Logger, WhoeverPostsHisLogDoesntTellTheNameOfHisHome)
 {
 	const TempDir dir;

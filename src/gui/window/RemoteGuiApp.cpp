@@ -20,6 +20,7 @@
 #include "libs/common/Format.h"
 #include "libs/common/TerminateHandler.h"
 #include "libs/common/TextEncoding.h"
+#include "libs/platform/Clock.h"
 #include "prefs/Preferences.h"
 
 namespace {
@@ -342,6 +343,7 @@ void CtarvoRemoteGuiApp::OnSecond()
 	if (m_isEnding) {
 		return;
 	}
+	platform::FollowTimeZone();
 	if (m_loginDialog != nullptr) {
 		if (m_commandLine.ownDaemon && m_tarvodlg == nullptr && !m_connect->IsConnected()) {
 			LogInToOwnDaemon();

@@ -29,6 +29,11 @@ std::chrono::microseconds ThreadTime()
 	return Read(CLOCK_THREAD_CPUTIME_ID);
 }
 
+void FollowTimeZone()
+{
+	tzset();
+}
+
 } // namespace platform
 
 /// Takes the place of the system's function, by which the toolkit sets its timers: with the wall clock, all

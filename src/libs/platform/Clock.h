@@ -12,4 +12,7 @@ namespace platform {
 /// For how long this thread has kept a processor busy. It stands still while the thread waits for one.
 [[nodiscard]] std::chrono::microseconds ThreadTime();
 
+/// From now on, times of day are those of the zone that the system has by now: its user may have travelled.
+void FollowTimeZone();
+
 } // namespace platform
