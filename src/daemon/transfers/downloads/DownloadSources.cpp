@@ -114,9 +114,9 @@ void CDownloadSources::TakeOpinion(SourceOpinion opinion)
 	OnNews();
 }
 
-void CDownloadSources::OnGift(const CI2PAddress& giver)
+void CDownloadSources::OnGift(const CI2PAddress& giver, uint64_t bytes, uint64_t enough)
 {
-	if (!m_givers.insert(giver).second) {
+	if ((m_gifts[giver] += bytes) < enough || !m_givers.insert(giver).second) {
 		return;
 	}
 	const auto his = std::ranges::find(m_opinions, giver, &SourceOpinion::source);

@@ -3,6 +3,7 @@
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
+#include <map>
 #include <optional>
 #include <set>
 #include <vector>
@@ -76,7 +77,8 @@ public:
 	/// no more room, only those are heard who have given us some of the file.
 	void TakeOpinion(SourceOpinion opinion);
 	/// What he has sent of the file was right.
-	void OnGift(const CI2PAddress& giver);
+	/// @param enough bytes for his word to have weight: a liar may give a few under each of many names
+	void OnGift(const CI2PAddress& giver, uint64_t bytes, uint64_t enough);
 	/// Also those of sources that have gone.
 	[[nodiscard]] const std::vector<SourceOpinion>& GetOpinions() const { return m_opinions; }
 
@@ -103,8 +105,9 @@ private:
 	uint32_t m_news = 0;
 	std::size_t m_idle = 0;
 	std::size_t m_valid = 0;
-	std::vector<SourceOpinion> m_opinions; ///< the oldest first
-	std::set<CI2PAddress> m_givers;
+	std::vector<SourceOpinion> m_opinions;   ///< the oldest first
+	std::map<CI2PAddress, uint64_t> m_gifts; ///< bytes
+	std::set<CI2PAddress> m_givers;          ///< who have given enough
 	std::vector<uint16_t> m_partCounts;
 	unsigned m_availableParts = 0;
 	std::optional<std::chrono::milliseconds> m_lastAnswer;

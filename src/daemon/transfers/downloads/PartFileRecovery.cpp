@@ -129,8 +129,9 @@ void CPartFile::BelieveSenders()
 
 void CPartFile::RewardSenders()
 {
+	const uint64_t enough = std::min(GetFileSize() / 100, PARTSIZE);
 	for (const auto& [sender, bytes] : m_parts.TakeEarned()) {
-		m_sources.OnGift(sender);
+		m_sources.OnGift(sender, bytes, enough);
 		const auto credits = m_senderCredits.find(sender);
 		if (credits != m_senderCredits.end()) {
 			credits->second->AddDownloaded(bytes);

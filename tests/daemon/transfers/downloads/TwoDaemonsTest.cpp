@@ -94,6 +94,9 @@ TEST_F(TwoDaemons, TheOpinionOfTheGiverComesWithTheFileAndStaysWhenHeGoes)
 TEST(DownloadSources, ALiarWithManyNamesHidesNoOpinion)
 {
 	CDownloadSources sources;
+	const auto give = [&sources](uint8_t who, uint64_t bytes) {
+		sources.OnGift(CI2PAddress::FromBinary(CI2PAddress::Raw{who}), bytes, 100);
+	};
 	const auto say = [&sources](uint8_t who, uint8_t rating) {
 		sources.TakeOpinion({.source = CI2PAddress::FromBinary(CI2PAddress::Raw{who}),
 		    .userName = "",
@@ -102,9 +105,11 @@ TEST(DownloadSources, ALiarWithManyNamesHidesNoOpinion)
 	};
 	say(1, 5);
 	for (uint8_t liar = 10; liar < 200; ++liar) {
+		give(liar, 1);
 		say(liar, 1);
 	}
-	sources.OnGift(CI2PAddress::FromBinary(CI2PAddress::Raw{2}));
+	give(2, 60);
+	give(2, 60);
 	say(2, 4);
 	say(3, 3);
 	std::string ratings;
