@@ -12,6 +12,16 @@
 
 using std::chrono::milliseconds;
 
+namespace {
+
+/// In his present or last slot. Some have one for us, and send nothing.
+bool HasSent(const CClientRef& source)
+{
+	return source->Download().GetTransfer().HasSent();
+}
+
+} // namespace
+
 std::size_t GetManySources()
 {
 	const std::size_t limit = CPreferences::MaxSourcesPerFile;
@@ -67,15 +77,15 @@ void CDownloadSources::OnStateChanged(
 	if (now == DS_DOWNLOADING) {
 		m_sending.insert(source.GetRef());
 	} else if (m_sending.erase(source.GetRef()) != 0) {
-		m_lastSent = source.GetTransfers().Now();
-		m_ranDry = m_lastSent;
+		m_ranDry = source.GetTransfers().Now();
+		m_lastSent = HasSent(source.GetRef()) ? *m_ranDry : m_lastSent;
 	}
 }
 
 bool CDownloadSources::AreVain(milliseconds now) const
 {
 	constexpr std::chrono::hours LONG{3};
-	return m_sending.empty() && now - m_lastSent > LONG;
+	return std::ranges::none_of(m_sending, HasSent) && now - m_lastSent > LONG;
 }
 
 bool CDownloadSources::MayHaveMoreSoon(milliseconds now) const

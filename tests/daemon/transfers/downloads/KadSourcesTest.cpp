@@ -209,7 +209,7 @@ TEST_F(KadSources, ASourceWhoDripsAndInventsOthersKeepsUsFromNoSearch)
 	EXPECT_TRUE(log.Contains("Kad lookup started"));
 }
 
-TEST_F(KadSources, ThoseWhoOnlyHaveUsWaitMakeRoomForOthersAfterHours)
+TEST_F(KadSources, ThoseWhoSendNothingMakeRoomForOthersAfterHoursAlsoWhenTheyGiveSlots)
 {
 	CPreferences::MaxSourcesPerFile = 20;
 	kad.now += 5h;
@@ -227,6 +227,8 @@ TEST_F(KadSources, ThoseWhoOnlyHaveUsWaitMakeRoomForOthersAfterHours)
 		}
 		GetFile().Process(start + time, true);
 		EXPECT_EQ(add(200), time > 3h);
+		kad.now = start + time;
+		(*GetFile().GetSources().begin())->Download().SetDownloadState(DS_DOWNLOADING);
 	}
 }
 
