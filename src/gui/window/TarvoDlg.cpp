@@ -444,7 +444,13 @@ void CtarvoDlg::OnIconizeEvent(wxIconizeEvent& event)
 	if (event.IsIconized() && CPreferences::MinToTray && CanHide()) {
 		Show(false);
 	}
+	Layout();
 	event.Skip();
+}
+
+bool CtarvoDlg::Layout()
+{
+	return !IsIconized() && wxFrame::Layout();
 }
 
 void CtarvoDlg::SetLeastSize()

@@ -43,6 +43,8 @@ public:
 	void ShowAgain();
 	/// The program ends, if the user is sure.
 	void Exit();
+	/// Minimised it has no size, and its pages would keep none: it waits until the window is back.
+	bool Layout() override;
 
 private:
 	void MakePages();

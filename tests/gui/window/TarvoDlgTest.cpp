@@ -182,6 +182,19 @@ TEST_F(TarvoDlg, AMinimisedWindowComesBackAsWideAsItWas)
 	EXPECT_EQ(window->GetMinSize().x, width);
 }
 
+TEST_F(TarvoDlg, APageKeepsItsSizeWhenTheSettingsChangeWhileTheWindowIsMinimised)
+{
+	const wxWindow& lists = *window->FindWindow(IDW_TRANSFER_SPLITTER);
+	const wxSize size = lists.GetSize();
+	window->SetIconizeState(true);
+	mirror.Tell({.settings = true});
+	EXPECT_EQ(lists.GetSize(), size);
+	CPreferences::FastED2KLinksHandler = !CPreferences::FastED2KLinksHandler;
+	mirror.Tell({.settings = true});
+	window->SetIconizeState(false);
+	EXPECT_NE(lists.GetSize().y, size.y) << "the bar for links has come or gone";
+}
+
 TEST_F(TarvoDlg, AWindowThatWasWideCanBecomeNarrowAgain)
 {
 	constexpr int WIDE = 1250;
