@@ -82,6 +82,13 @@ void CDownloadSources::OnStateChanged(
 	}
 }
 
+bool CDownloadSources::HasGiver() const
+{
+	constexpr float LITTLE = 1; ///< kB/s
+	return std::ranges::any_of(
+	    m_sending, [](const CClientRef& source) { return source->Download().GetKBpsDown() >= LITTLE; });
+}
+
 bool CDownloadSources::AreVain(milliseconds now) const
 {
 	constexpr std::chrono::hours LONG{3};

@@ -36,6 +36,8 @@ public:
 	/// Those who are asked for another file just now.
 	[[nodiscard]] const std::set<CClientRef>& GetBusyElsewhere() const { return *m_busyElsewhere; }
 	[[nodiscard]] const std::set<CClientRef>& GetSending() const { return m_sending; }
+	/// One of them sends, and doesn't only drip, which makes up for no others.
+	[[nodiscard]] bool HasGiver() const;
 	/// Those who send, or have us in their queue.
 	[[nodiscard]] std::size_t GetCurrentCount() const { return m_all->size() - m_idle; }
 	[[nodiscard]] std::size_t GetIdleCount() const { return m_idle; }

@@ -4,10 +4,8 @@
 
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
-#include "daemon/transfers/downloads/DownloadSide.h"
 #include "daemon/transfers/downloads/PartFile.h"
 #include "daemon/transfers/messages/SourceAnswer.h"
-#include "daemon/transfers/peers/UpDownClient.h"
 #include "kademlia/kademlia/Kademlia.h"
 #include "kademlia/kademlia/SearchManager.h"
 #include "kademlia/kademlia/SearchTypes.h"
@@ -15,19 +13,6 @@
 #include "libs/common/Log.h"
 
 using std::chrono::milliseconds;
-
-namespace {
-
-/// Whoever only drips doesn't make up for others.
-bool HasGiver(CPartFile& file)
-{
-	constexpr float LITTLE = 1; ///< kB/s
-	return std::ranges::any_of(file.Sources().GetSending(), [](const CClientRef& source) {
-		return source->Download().GetKBpsDown() >= LITTLE;
-	});
-}
-
-} // namespace
 
 /// Who gets something needs others ever less. Who doesn't must not miss somebody who is there for an hour or
 /// two: his sources may only say that they have the file.
@@ -75,7 +60,7 @@ void CKadSourceSearches::Start(CPartFile& file, milliseconds now)
 	if (search.id) {
 		LOG_DEBUG(LogCategory::KadSearch, CFormat("Kad lookup started for '%s'") % name);
 		search.vain = isSupplied ? 0 : search.vain + 1;
-		search.count = HasGiver(file) ? search.count + 1 : 0;
+		search.count = file.Sources().HasGiver() ? search.count + 1 : 0;
 	}
 }
 

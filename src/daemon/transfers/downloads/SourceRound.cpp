@@ -202,7 +202,7 @@ void CSourceRound::SearchKad(milliseconds now)
 {
 	constexpr std::size_t FEW_SOURCES = 50;
 	const std::size_t limit = std::min<std::size_t>(CPreferences::MaxSourcesPerFile * 3 / 4, FEW_SOURCES);
-	if (m_file.Sources().GetCurrentCount() < limit || m_file.Sources().GetSending().empty()) {
+	if (m_file.Sources().GetCurrentCount() < limit || !m_file.Sources().HasGiver()) {
 		m_transfers.downloadqueue->kadSearches.Start(m_file, now);
 	} else {
 		m_transfers.downloadqueue->kadSearches.Stop(m_file);

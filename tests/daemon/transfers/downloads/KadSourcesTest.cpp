@@ -188,6 +188,7 @@ TEST_F(KadSources, ADownloadThatGetsNothingIsSearchedForHoweverManySayThatTheyHa
 		source->Download().ProcessFileStatus(content.hash, {}, true);
 		source->Download().SetDownloadState(DS_ONQUEUE);
 	}
+	(*GetFile().GetSources().begin())->Download().SetDownloadState(DS_DOWNLOADING); // and nothing comes
 	const EnabledCategory searches(LogCategory::KadSearch);
 	const CapturedLog log;
 	GetFile().Process(kad.now, true);
