@@ -15,6 +15,7 @@
 #include "libs/platform/CopyFile.h"
 #include "libs/platform/Disk.h"
 #include "libs/platform/File.h"
+#include "libs/platform/LetterCase.h"
 #include "libs/platform/ReplaceFile.h"
 
 namespace {
@@ -62,6 +63,27 @@ std::size_t ExtensionStart(const wxString& path)
 	bool hasExtension = false;
 	wxFileName::SplitPath(path, nullptr, nullptr, nullptr, &extension, &hasExtension);
 	return path.length() - (hasExtension ? extension.length() + 1 : 0);
+}
+
+bool DifferInCaseOnly(const CPath& first, const CPath& second)
+{
+	const std::wstring a = first.GetRaw().ToStdWstring();
+	const std::wstring b = second.GetRaw().ToStdWstring();
+	return a != b && std::ranges::equal(a, b, {}, platform::ToLower, platform::ToLower);
+}
+
+/// For disks that don't tell capital letters from small ones: there a file is in the way of its own new name.
+std::error_code RenameInTwoSteps(const CPath& source, const CPath& target)
+{
+	const CPath between = target.GetPath().JoinPaths(CPath(FitFileName(target.GetFullName().GetRaw(), "_")));
+	std::error_code error = platform::RenameWithoutReplacing(source.GetNative(), between.GetNative());
+	if (!error) {
+		error = platform::RenameWithoutReplacing(between.GetNative(), target.GetNative());
+		if (error) { // it was another file
+			(void)platform::RenameWithoutReplacing(between.GetNative(), source.GetNative());
+		}
+	}
+	return error;
 }
 
 bool Succeeded(const std::error_code& error, const char* action, const CPath& source, const CPath& target)
@@ -264,6 +286,9 @@ bool CPath::RenameFile(const CPath& source, const CPath& target, bool overwrite)
 		std::filesystem::rename(source.GetNative(), target.GetNative(), error);
 	} else {
 		error = platform::RenameWithoutReplacing(source.GetNative(), target.GetNative());
+		if (error == std::errc::file_exists && DifferInCaseOnly(source, target)) {
+			error = RenameInTwoSteps(source, target);
+		}
 	}
 	return error != std::errc::cross_device_link && Succeeded(error, "rename", source, target);
 }

@@ -1,4 +1,9 @@
+#include <atomic>
+#include <cerrno>
 #include <filesystem>
+#include <strings.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 #include <vector>
 
 #include <gtest/gtest.h>
@@ -16,7 +21,20 @@ CPath PathOf(const char* text)
 	return CPath(wxString::FromUTF8(text));
 }
 
+/// Whether files lie on a disk that doesn't tell capital letters from small ones.
+std::atomic<bool> s_isCaseBlind = false;
+
 } // namespace
+
+/// Takes the place of the system's function in this program.
+extern "C" int renameat2(int fromDir, const char* from, int toDir, const char* to, unsigned flags) noexcept
+{
+	if (s_isCaseBlind && strcasecmp(from, to) == 0) {
+		errno = EEXIST;
+		return -1;
+	}
+	return static_cast<int>(syscall(SYS_renameat2, fromDir, from, toDir, to, flags));
+}
 
 TEST(Path, NamesAreTakenApartAndPutTogether)
 {
@@ -123,6 +141,23 @@ TEST(Path, NoCharacterPassesForASeparator)
 {
 	const CPath path = PathOf("..\U0010002F..\U0010002Fevil\U00100000");
 	EXPECT_EQ(path.GetNative(), "..\uFFFD..\uFFFDevil\uFFFD");
+}
+
+TEST(Path, AFileGetsCapitalLettersAlsoOnADiskThatDoesNotTellThemApart)
+{
+	const TempDir dir;
+	const CPath file(dir.File("film.avi"));
+	const CPath other(dir.File("Film.AVI"));
+	ASSERT_TRUE(file.CreateFile());
+	s_isCaseBlind = true;
+	EXPECT_TRUE(CPath::RenameFile(file, other));
+	EXPECT_FALSE(CPath::RenameFile(other, other));
+	s_isCaseBlind = false;
+	EXPECT_TRUE(other.FileExists() && !file.FileExists());
+
+	ASSERT_TRUE(file.CreateFile());
+	EXPECT_FALSE(CPath::RenameFile(file, other)) << "these are two";
+	EXPECT_TRUE(other.FileExists() && file.FileExists());
 }
 
 TEST(Path, FilesAreAskedForAndChanged)
