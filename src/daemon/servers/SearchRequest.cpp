@@ -50,6 +50,20 @@ void JoinWords(CSearchExpr& expression)
 	expression = {{SearchItem::Text, words}};
 }
 
+/// In capitals the Turkish "ışık" is "IŞIK", and the nodes, which know no countries, take that for "işik".
+void AddCapitals(CSearchExpr& expression)
+{
+	constexpr wchar_t DOTLESS = 0x131;
+	if (expression.size() != 1) {
+		return;
+	}
+	const SearchItem typed = expression.front();
+	SearchItem dotted = typed;
+	if (dotted.text.Replace(wxUniChar(DOTLESS), "i") > 0) {
+		expression = {{SearchItem::Or, {}}, dotted, typed};
+	}
+}
+
 void WriteItem(CMemFile& out, const SearchItem& item)
 {
 	if (item.kind == SearchItem::Text) {
@@ -149,6 +163,9 @@ SearchRequest CreateSearchData(const CSearchParams& params, SearchReader reader)
 	}
 	if (expression.size() == 1 && expression.front().text.empty()) {
 		expression.clear();
+	}
+	if (reader == SearchReader::Kad) {
+		AddCapitals(expression);
 	}
 
 	const std::vector<Writer> conditions = ConditionsOf(params, reader);

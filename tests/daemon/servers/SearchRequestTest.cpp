@@ -64,6 +64,12 @@ TEST(SearchRequest, KadHasItsOwnFormOfConditions)
 	             "03 40420F00 03 24 | 08 00F2052A01000000 04 24 | 03 05000000 03 35 | 02 0300 7A6970 26"));
 }
 
+TEST(SearchRequest, TurkishWordsAreAlsoLookedForAsNamesInCapitalsHaveThem)
+{
+	EXPECT_EQ(RequestOf({wxString::FromUTF8("altın a"), "Audio", "", 0, 0, 0}, SearchReader::Kad),
+	    Expected("0000 | 0001 | 01 0700 616C74696E2061 | 01 0800 616C74C4B16E2061 | 02 0500 417564696F 25"));
+}
+
 TEST(SearchRequest, TenOperatorsAreEnough)
 {
 	wxString text = "a OR b c d e f g h i j k";
