@@ -9,6 +9,7 @@ constexpr uint8_t NAME_TAG = 0x01;
 // Old versions skip these.
 constexpr uint8_t KEY_TAG = 0x02;
 constexpr uint8_t NAME_GIVEN_TAG = 0x03;
+constexpr uint8_t SLOT_TAG = 0x04;
 
 } // namespace
 
@@ -26,6 +27,8 @@ FriendRecord ReadFriend(CFileDataIO& file)
 			record.publicKey = tag.GetBlob();
 		} else if (tag.GetNameId() == NAME_GIVEN_TAG) {
 			record.isNameGiven = true;
+		} else if (tag.GetNameId() == SLOT_TAG) {
+			record.hasSlot = true;
 		}
 	}
 	return record;
@@ -46,6 +49,9 @@ void WriteFriend(CFileDataIO& file, const FriendRecord& record)
 	}
 	if (record.isNameGiven) {
 		tags.push_back(CTagIntSized(NAME_GIVEN_TAG, 1, 8));
+	}
+	if (record.hasSlot) {
+		tags.push_back(CTagIntSized(SLOT_TAG, 1, 8));
 	}
 	file.WriteTagList(tags);
 }

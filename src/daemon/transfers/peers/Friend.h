@@ -22,6 +22,7 @@ struct FriendRecord {
 	uint32_t lastChatted = 0;
 	std::vector<uint8_t> publicKey{}; ///< that he has proven to own at his destination; empty before that
 	bool isNameGiven = false;         ///< by the user: it stays, whatever the friend calls himself
+	bool hasSlot = false;             ///< he gets the next upload slot, also when he comes back
 
 	[[nodiscard]] bool operator==(const FriendRecord&) const = default;
 };
@@ -38,13 +39,10 @@ public:
 	[[nodiscard]] const FriendRecord& GetRecord() const { return m_record; }
 	/// Not linked while he isn't there.
 	[[nodiscard]] const CClientRef& GetLinkedClient() const { return m_linkedClient; }
-	/// He gets the next upload slot. That holds also when he comes back.
-	[[nodiscard]] bool HasFriendSlot() const { return m_hasFriendSlot; }
 
 private:
 	friend class CFriendList;
 
 	FriendRecord m_record;
 	CClientRef m_linkedClient;
-	bool m_hasFriendSlot = false;
 };

@@ -185,7 +185,7 @@ void CFriendList::Link(CFriend& entry, CUpDownClient& client)
 	if (entry.m_linkedClient.Get() != &client) {
 		Unlink(client); // the user may have added him twice
 		if (entry.m_linkedClient.IsLinked()) {
-			if (entry.m_hasFriendSlot) { // he has one, however many destinations he comes from
+			if (entry.m_record.hasSlot) { // he has one, however many destinations he comes from
 				m_transfers.uploadqueue->TakeSlotAway(*entry.m_linkedClient);
 			}
 			Unlink(*entry.m_linkedClient);
@@ -214,14 +214,15 @@ void CFriendList::SetFriendSlot(CFriend& entry, bool on)
 	if (on) {
 		RemoveAllFriendSlots();
 	}
-	entry.m_hasFriendSlot = on;
+	entry.m_record.hasSlot = on;
+	SaveList();
 	m_transfers.uploadqueue->AddUpNextClient();
 }
 
 void CFriendList::RemoveAllFriendSlots()
 {
 	for (const auto& entry : m_friends) {
-		entry->m_hasFriendSlot = false;
+		entry->m_record.hasSlot = false;
 	}
 }
 

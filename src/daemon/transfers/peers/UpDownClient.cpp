@@ -96,7 +96,7 @@ wxString CUpDownClient::GetClientShortInfoText() const
 
 bool CUpDownClient::GetFriendSlot() const
 {
-	return m_friend != nullptr && m_friend->HasFriendSlot();
+	return m_friend != nullptr && m_friend->GetRecord().hasSlot;
 }
 
 bool CUpDownClient::TakeCredits()

@@ -184,6 +184,16 @@ TEST_F(Identity, WhoIsNoFriendAnyMoreIsNoneAfterAKillEither)
 	EXPECT_TRUE(restarted.GetFriends().empty());
 }
 
+TEST_F(Identity, AFriendHasHisSlotAfterAKillToo)
+{
+	CFriendList& friends = *peer.transfers.friendlist;
+	friends.AddFriend({.userHash = HashOf(5), .dest = home.GetDest(), .name = "Bob"});
+	friends.SetFriendSlot(*friends.GetFriends().front(), true);
+	CFriendList restarted(peer.transfers);
+	restarted.LoadList();
+	EXPECT_TRUE(restarted.GetFriends().front()->GetRecord().hasSlot);
+}
+
 TEST_F(Identity, AFriendCannotRenameHimselfOverTheNameThatTheUserGaveHim)
 {
 	CFriendList& friends = *peer.transfers.friendlist;
