@@ -284,10 +284,10 @@ TEST_F(DownloadRequests, OfTwoCopiesTheSharedOneIsRenamed)
 {
 	server.settings.Prefs().SetSharedFolders({CPreferences::IncomingDir});
 	const CSharedFileList& shared = *server.transfers.sharedfiles;
+	const auto anHourAgo = std::filesystem::file_time_type::clock::now() - std::chrono::hours(1);
 	const auto share = [&](const char* name) {
 		WriteWholeFile(incoming.Path() / name, "cake");
-		last_write_time(incoming.Path() / name,
-		    std::filesystem::file_time_type::clock::now() - std::chrono::hours(1)); // it is hashed at once
+		last_write_time(incoming.Path() / name, anHourAgo); // else it isn't hashed at once
 		server.transfers.sharedfiles->Reload();
 	};
 	share("recipe");
@@ -295,7 +295,10 @@ TEST_F(DownloadRequests, OfTwoCopiesTheSharedOneIsRenamed)
 	const CKnownFile& recipe = *shared.GetFilesAfter({}, 1).front();
 	const CMD4Hash hash = recipe.GetFileHash();
 	share("copy");
-	ASSERT_TRUE(TickUntil([&] { return server.transfers.knownfiles->FindKnownFileByID(hash) != &recipe; }));
+	ASSERT_TRUE(TickUntil([&] {
+		return server.transfers.knownfiles->FindKnownFile(
+		           CPath("copy"), recipe.GetFileDate(), recipe.GetFileSize()) != nullptr;
+	}));
 	EXPECT_EQ(TextOf(Ask(EC_OP_RENAME_FILE, CECTag(EC_TAG_KNOWNFILE, hash),
 	              CECTag(EC_TAG_PARTFILE_NAME, "best recipe"))),
 	    "");
