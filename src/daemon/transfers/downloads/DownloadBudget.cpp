@@ -29,9 +29,13 @@ void CDownloadBudget::Share(std::span<const CClientRef> senders, std::chrono::mi
 	const std::chrono::milliseconds passed = std::min(now - std::exchange(m_lastTick, now), SECOND);
 	m_bytes += limit * static_cast<uint64_t>(passed.count()) / 1000;
 	m_unpacked = 0;
+	// All who send nothing together leave half of it to the others, who then soon have the rest, too.
+	constexpr uint64_t LEAST = 16;
+	constexpr uint64_t ENOUGH = 4'096;
+	const uint64_t first = std::clamp(limit / (2 * senders.size() + 1), LEAST, ENOUGH);
 	std::vector<uint64_t> wishes;
 	for (const CClientRef& sender : senders) {
-		wishes.push_back(TakeWish(*sender));
+		wishes.push_back(TakeWish(*sender, first));
 	}
 	m_bytes = std::min(m_bytes, limit); // what nobody has used is soon lost
 	const std::vector<uint64_t> shares = ShareFairly(m_bytes, wishes);
@@ -55,14 +59,13 @@ bool CDownloadBudget::MayUnpack() const
 }
 
 /// Whoever has used his last share may send twice as much. Takes back what he hasn't used.
-uint64_t CDownloadBudget::TakeWish(const CUpDownClient& sender)
+uint64_t CDownloadBudget::TakeWish(const CUpDownClient& sender, uint64_t first)
 {
-	constexpr uint64_t LEAST = 4'096;
 	const auto share = m_shares.find(sender.GetECID());
 	if (share == m_shares.end() || sender.GetSocket() == nullptr) {
-		return LEAST;
+		return first;
 	}
 	const uint64_t unused = sender.GetSocket()->GetDownloadLimit().value_or(0);
 	m_bytes += unused;
-	return std::max(LEAST, 2 * (share->second - std::min(share->second, unused)));
+	return std::max(first, 2 * (share->second - std::min(share->second, unused)));
 }

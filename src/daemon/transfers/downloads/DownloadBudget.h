@@ -23,7 +23,8 @@ public:
 	[[nodiscard]] bool MayUnpack() const;
 
 private:
-	[[nodiscard]] uint64_t TakeWish(const CUpDownClient& sender);
+	/// @param first what somebody gets who has sent nothing yet
+	[[nodiscard]] uint64_t TakeWish(const CUpDownClient& sender, uint64_t first);
 
 	uint64_t m_bytes = 0;    ///< that nobody has used so far
 	uint64_t m_unpacked = 0; ///< in this tick

@@ -1,5 +1,7 @@
 #include "daemon/transfers/downloads/DownloadBudget.h"
 
+#include <deque>
+
 #include <gtest/gtest.h>
 
 #include "daemon/transfers/downloads/SourceTest.h"
@@ -35,6 +37,33 @@ TEST_F(Source, KeepsToTheDownloadLimitFromTheFirstSecondOn)
 		ASSERT_TRUE(receive());
 	}
 	EXPECT_TRUE(IsDelivered(transfer.file, transfer.content));
+	CPreferences::MaxDownload = 0;
+}
+
+TEST_F(Source, LeavesNothingOfTheLimitToThoseWhoSendNothing)
+{
+	constexpr std::size_t SILENT = 30;
+	constexpr uint64_t LIMIT = 30'720; ///< for a second, of ten ticks
+	CPreferences::MaxDownload = LIMIT / 1024;
+	Transfer transfer(*this, (SILENT + 1) * 3 * ZQBLOCKSIZE);
+	for (const ByteRange& block : transfer.source.WaitForBlocks()) {
+		transfer.source.SendBlock(block);
+	}
+	std::deque<ScriptedSource> silent;
+	while (silent.size() < SILENT) {
+		(void)Begin(silent.emplace_back(i2p, transfer.content), transfer.file);
+	}
+	const auto receive = [&] { // all that may come in these ticks
+		for (int tick = 0; tick < 20; ++tick) {
+			Tick();
+			ASSERT_TRUE(
+			    i2p.loop.RunUntil([&] { return transfer.client->GetSocket()->GetDownloadLimit() == 0U; }));
+		}
+	};
+	receive();
+	const uint64_t before = transfer.file.GetTransferred();
+	receive();
+	EXPECT_GT(transfer.file.GetTransferred() - before, LIMIT);
 	CPreferences::MaxDownload = 0;
 }
 
