@@ -29,7 +29,7 @@ std::vector<wxString> GetRatings()
 } // namespace
 
 CCommentDialog::CCommentDialog(wxWindow* parent, CMirror& mirror, const CKnownFile& file)
-    : wxDialog(parent, wxID_ANY, _("File Comments")), m_mirror(mirror), m_file(file.id)
+    : wxDialog(parent, wxID_ANY, _("File Comments")), m_mirror(mirror), m_file(file)
 {
 	using namespace layout;
 	Fill(this)({
@@ -82,10 +82,8 @@ void CCommentDialog::OnApply()
 	if (!HasConnection(this, m_mirror)) {
 		return;
 	}
-	if (const CKnownFile* file = m_mirror.knownfiles.Find(m_file)) {
-		m_mirror.sharedfiles.SetCommentAndRating(*file,
-		    static_cast<wxTextCtrl*>(FindWindow(IDW_COMMENT_TEXT))->GetValue(),
-		    static_cast<uint8_t>(static_cast<wxChoice*>(FindWindow(IDW_COMMENT_RATING))->GetSelection()));
-	}
+	m_mirror.sharedfiles.SetCommentAndRating(m_file,
+	    static_cast<wxTextCtrl*>(FindWindow(IDW_COMMENT_TEXT))->GetValue(),
+	    static_cast<uint8_t>(static_cast<wxChoice*>(FindWindow(IDW_COMMENT_RATING))->GetSelection()));
 	EndDialog(wxID_OK);
 }

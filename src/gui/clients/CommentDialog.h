@@ -2,7 +2,8 @@
 
 #include <wx/dialog.h>
 
-class CKnownFile;
+#include "gui/mirror/KnownFile.h"
+
 class CMirror;
 
 enum {
@@ -24,6 +25,6 @@ private:
 	void OnApply();
 
 	CMirror& m_mirror;
-	uint64_t m_file;
+	CKnownFile m_file;           ///< as it was: a daemon that has started again gives it another id
 	std::size_t m_maxLength = 0; ///< of the comment
 };

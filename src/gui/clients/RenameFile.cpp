@@ -12,12 +12,11 @@
 
 void AskForNewName(wxWindow* parent, CMirror& mirror, const CKnownFile& file)
 {
-	const uint64_t id = file.id;
+	const CKnownFile renamed = file; // a daemon that starts again meanwhile gives it another id
 	wxString name = OneLine(file.name);
 	for (bool isDone = false; !isDone;) { // who has typed a wrong sign needn't type all again
 		name = AskForFileName(parent, _("Enter new name for this file:"), _("File rename"), name);
-		const CKnownFile* renamed = mirror.knownfiles.Find(id);
-		isDone = name.empty() || renamed == nullptr || RenameFile(parent, mirror, *renamed, name);
+		isDone = name.empty() || RenameFile(parent, mirror, renamed, name);
 	}
 }
 

@@ -36,6 +36,7 @@ TEST_F(CommentDialogTest, TheUsersOpinionGoesToTheDaemon)
 	Tell({WithChildren(CECTag(EC_TAG_KNOWNFILE, 1U), {CECTag(EC_TAG_PARTFILE_NAME, "film")})});
 	const CCommentDialog dialog(nullptr, mirror, *mirror.knownfiles.Find(1));
 	TypeInto(dialog, IDW_COMMENT_TEXT, "good");
+	mirror.OnConnectionBack(true); // the daemon has started again meanwhile
 	GetControl<wxChoice>(dialog, IDW_COMMENT_RATING).SetSelection(4);
 	PressButton(dialog, IDW_COMMENT_APPLY);
 	EXPECT_EQ(Describe(core.TakeLast().GetChildren()), "0400=0000 040e='good' 040f=4");
