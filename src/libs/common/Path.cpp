@@ -73,6 +73,7 @@ bool DifferInCaseOnly(const CPath& first, const CPath& second)
 }
 
 /// For disks that don't tell capital letters from small ones: there a file is in the way of its own new name.
+/// A network share would keep that answer for a second, so nobody may ask before.
 std::error_code RenameInTwoSteps(const CPath& source, const CPath& target)
 {
 	const CPath between = target.GetPath().JoinPaths(CPath(FitFileName(target.GetFullName().GetRaw(), "_")));
@@ -285,10 +286,9 @@ bool CPath::RenameFile(const CPath& source, const CPath& target, bool overwrite)
 	if (overwrite) {
 		std::filesystem::rename(source.GetNative(), target.GetNative(), error);
 	} else {
-		error = platform::RenameWithoutReplacing(source.GetNative(), target.GetNative());
-		if (error == std::errc::file_exists && DifferInCaseOnly(source, target)) {
-			error = RenameInTwoSteps(source, target);
-		}
+		error = DifferInCaseOnly(source, target)
+		            ? RenameInTwoSteps(source, target)
+		            : platform::RenameWithoutReplacing(source.GetNative(), target.GetNative());
 	}
 	return error != std::errc::cross_device_link && Succeeded(error, "rename", source, target);
 }
