@@ -69,6 +69,7 @@ TagList DownloadTags(const PartMet& met)
 	AddUnlessZero(tags, TAG_KADLASTPUBLISHSRC, met.kadSourcePublished);
 	AddUnlessZero(tags, TAG_KADLASTPUBLISHNOTES, met.kadNotesDue);
 	AddUnlessZero(tags, TAG_DL_ACTIVE_TIME, met.activeSeconds);
+	AddUnlessZero(tags, TAG_AUTOSWAP, met.isAutoSwap ? 1 : 0);
 	return tags;
 }
 
@@ -195,6 +196,9 @@ void TagReader::Apply(CTag tag)
 		break;
 	case TAG_DL_ACTIVE_TIME:
 		m_met.activeSeconds = tag.IsInt() ? static_cast<uint32_t>(tag.GetInt()) : 0;
+		break;
+	case TAG_AUTOSWAP:
+		m_met.isAutoSwap = tag.GetInt() != 0;
 		break;
 	case TAG_CORRUPTEDPARTS:
 		m_corruptedParts = tag.GetStr();

@@ -41,6 +41,7 @@ struct PartMet {
 	std::optional<Priority> upPriority;
 	uint8_t category = 0;    ///< its number when this was stored; another one may have it now
 	uint32_t categoryId = 0; ///< of the same one; 0 when an older version has stored it
+	bool isAutoSwap = false; ///< see CPartFile::SetAutoSwapA4AF
 	uint32_t activeSeconds = 0;
 	uint32_t lastSeenComplete = 0;
 	std::vector<uint16_t> corruptedParts;

@@ -243,6 +243,12 @@ void CPartFile::SetDownPriority(FilePriority priority)
 	SaveUserChange();
 }
 
+void CPartFile::SetAutoSwapA4AF(bool on)
+{
+	m_isAutoSwapA4AF = on;
+	SaveUserChange();
+}
+
 /// Files with few sources come first.
 void CPartFile::UpdateAutoDownPriority()
 {

@@ -103,7 +103,7 @@ public:
 	/// @param priority low, normal or high; or automatic
 	void SetDownPriority(FilePriority priority);
 	/// All sources of other files that have this one, too, come to it.
-	void SetAutoSwapA4AF(bool on) { m_isAutoSwapA4AF = on; }
+	void SetAutoSwapA4AF(bool on);
 	[[nodiscard]] bool IsAutoSwapA4AF() const { return m_isAutoSwapA4AF; }
 	void SetFileName(const CPath& name) override;
 

@@ -106,6 +106,7 @@ void CPartFile::TakeRecord(const PartMet& met)
 	m_downPriority = met.downPriority ? met.downPriority->value : PRIORITY_NORMAL;
 	m_category =
 	    static_cast<uint8_t>(m_transfers.preferences.FindStoredCategory(met.categoryId, met.category));
+	m_isAutoSwapA4AF = met.isAutoSwap;
 	m_activeSeconds = met.activeSeconds;
 	m_lastSeenComplete = met.lastSeenComplete;
 	m_parts.Init(met.corruptedParts);
@@ -124,6 +125,7 @@ PartMet CPartFile::MakeRecord() const
 	met.downPriority = PartMet::Priority{m_downPriority, m_isAutoDownPriority};
 	met.category = m_category;
 	met.categoryId = m_transfers.preferences.GetCategory(m_category).id;
+	met.isAutoSwap = m_isAutoSwapA4AF;
 	met.activeSeconds = GetActiveDownloadTime();
 	met.lastSeenComplete = m_lastSeenComplete;
 	met.corruptedParts = m_parts.GetDoubtful();

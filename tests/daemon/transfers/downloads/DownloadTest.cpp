@@ -628,6 +628,8 @@ TEST_F(Downloader, AKillRightAfterAClickLosesNothing)
 	EXPECT_EQ(clickAndKill(rename).GetFileName().GetRaw(), "New name");
 	const auto hasten = [](CPartFile& file) { file.SetDownPriority(PRIORITY_HIGH); };
 	EXPECT_EQ(clickAndKill(hasten).GetDownPriority(), PRIORITY_HIGH);
+	const auto collectSources = [](CPartFile& file) { file.SetAutoSwapA4AF(true); };
+	EXPECT_TRUE(clickAndKill(collectSources).IsAutoSwapA4AF());
 }
 
 TEST_F(Downloader, WhatWasCancelledWithoutItsDiskComesBackWithItAndIsStopped)
