@@ -172,27 +172,31 @@ void CStatusRow::MakeRoom()
 	if (m_window->GetClientSize().x == 0) {
 		return; // a minimised window has no size, and would come back too wide
 	}
-	HideWhatDoesNotFit();
-	wxSizer& row = GetPlaceOf(EVENT);
-	row.Layout();
 	// A least size that changes while the desktop brings a new window to its size would become that size.
 	m_isWindowReady = m_isWindowReady || m_window->IsActive();
-	if (!m_isWindowReady) {
-		return;
+	if (m_isWindowReady) {
+		HideWhatDoesNotFit(GetMostContent(*m_window).x);
+		SetLeastWidth();
 	}
+	HideWhatDoesNotFit(m_window->GetClientSize().x); // some desktops give a window less than it needs
+	GetPlaceOf(EVENT).Layout();
+}
+
+void CStatusRow::SetLeastWidth()
+{
 	// Its pages don't count: the toolkit takes the width that their frames have for the least one.
 	wxSize least = m_least;
-	least.IncTo(wxSize(row.CalcMin().x + m_window->FromDIP(EDGES), 0));
+	least.IncTo(wxSize(GetPlaceOf(EVENT).CalcMin().x + m_window->FromDIP(EDGES), 0));
 	least.DecTo(GetMostContent(*m_window));
 	if (m_window->GetMinClientSize() != least) {
 		m_window->SetMinClientSize(least); // this widens a narrower window, too
 	}
 }
 
-/// On a small screen the last event and the networks matter most.
-void CStatusRow::HideWhatDoesNotFit()
+/// In a small place the last event and the networks matter most.
+void CStatusRow::HideWhatDoesNotFit(int width)
 {
-	const int room = GetMostContent(*m_window).x - m_window->FromDIP(EDGES);
+	const int room = width - m_window->FromDIP(EDGES);
 	wxSizer& row = GetPlaceOf(EVENT);
 	wxSizer& users = GetPlaceOf(USERS);
 	wxSizer& rates = GetPlaceOf(RATES);

@@ -42,7 +42,8 @@ private:
 	void ShowWholeEvent() const;
 	void FitEvent();
 	void SetText(wxWindowID id, const wxString& text);
-	void HideWhatDoesNotFit();
+	void SetLeastWidth();
+	void HideWhatDoesNotFit(int width);
 
 	const CMirror& m_mirror;
 	wxTopLevelWindow* m_window = nullptr;

@@ -234,6 +234,20 @@ TEST_F(TarvoDlg, ItsFootHasRoomForTheRatesAlsoWhileItWaitsBehindAnotherWindow)
 	other->Destroy();
 }
 
+TEST_F(TarvoDlg, ItsFootShowsTheNetworksAlsoInATileThatIsTooNarrowForAll)
+{
+	auto* tile = new CtarvoDlg(mirror, "800x700+10+10", [] {});
+	ASSERT_FALSE(tile->IsActive()) << "or it would become wider";
+	Tell({WithChildren(CECEmptyTag(EC_TAG_SERVER),
+	    {WithChildren(CECTag(EC_TAG_SERVER, 7U), {CECTag(EC_TAG_SERVER_NAME, wxString('n', 60))})})});
+	TellStatistics({CECTag(EC_TAG_STATS_UL_SPEED, 123'456'789U),
+	    WithChildren(CECTag(EC_TAG_CONNSTATE, unsigned{EC_STATE_ED2K_CONNECTED}),
+	        {CECTag(EC_TAG_SERVER, 7U), CECTag(EC_TAG_ED2K_ID, 1U)})});
+	const wxWindow* networks = wxWindow::FindWindowByName("connLabel", tile);
+	EXPECT_GE(networks->GetSize().x, networks->GetTextExtent(networks->GetLabel()).x);
+	tile->Destroy();
+}
+
 TEST_F(TarvoDlg, AServerWithWideLettersInItsNameDoesNotWidenTheWindow)
 {
 	const auto getWidthWith = [this](const wxString& name) {
