@@ -1,5 +1,8 @@
 #include "gui/window/BringToFront.h"
 
+#include <functional>
+
+#include <wx/dialog.h>
 #include <wx/frame.h>
 #include <wx/utils.h>
 
@@ -13,21 +16,42 @@ struct List { ///< GLib's
 	List* previous;
 };
 
-/// The desktop has forgotten that they belong to the window: it would stand before them, and wait for them.
-void TieDialogs()
+void SetOwner(void* window, void* owner)
+{
+	static const auto setOwner = FindGtkFunction<void (*)(void*, void*)>("gtk_window_set_transient_for");
+	setOwner(window, owner);
+}
+
+/// Calls it with each window that belongs to another one, and with that one. The oldest comes first.
+void ForEachOwned(const std::function<void(void* window, void* owner)>& function)
 {
 	static const auto listWindows = FindGtkFunction<List* (*)()>("gtk_window_list_toplevels");
 	static const auto freeList = FindGtkFunction<void (*)(List*)>("g_list_free");
 	static const auto getOwner = FindGtkFunction<void* (*)(void*)>("gtk_window_get_transient_for");
-	static const auto setOwner = FindGtkFunction<void (*)(void*, void*)>("gtk_window_set_transient_for");
 	List* const windows = listWindows();
 	for (const List* entry = windows; entry != nullptr; entry = entry->next) {
 		if (void* owner = getOwner(entry->data)) {
-			setOwner(entry->data, nullptr);
-			setOwner(entry->data, owner);
+			function(entry->data, owner);
 		}
 	}
 	freeList(windows);
+}
+
+/// The desktop has forgotten that they belong to the window: it would stand before them, and wait for them.
+void TieDialogs()
+{
+	ForEachOwned([](void* window, void* owner) {
+		SetOwner(window, nullptr);
+		SetOwner(window, owner);
+	});
+}
+
+/// Menus and tool tips are windows, too.
+bool IsOpenDialog(void* window)
+{
+	static const auto isVisible = FindGtkFunction<int (*)(void*)>("gtk_widget_get_visible");
+	static const auto getType = FindGtkFunction<int (*)(void*)>("gtk_window_get_window_type");
+	return isVisible(window) != 0 && getType(window) == 0;
 }
 
 } // namespace
@@ -45,4 +69,20 @@ void BringToFront(wxFrame& window)
 	if (hasToHide) {
 		TieDialogs();
 	}
+}
+
+void StayAboveOthers(wxDialog& dialog)
+{
+	dialog.CallAfter([&dialog] { // a message has no window before it is shown
+		void* const own = dialog.GetHandle();
+		void* front = nullptr;
+		ForEachOwned([&](void* window, void* owner) {
+			if (window != own && owner != own && IsOpenDialog(window)) {
+				front = window;
+			}
+		});
+		if (own != nullptr && front != nullptr) {
+			SetOwner(own, front);
+		}
+	});
 }

@@ -14,6 +14,7 @@
 #include "gui/mirror/Mirror.h"
 #include "gui/mirror/WindowSettings.h"
 #include "gui/widgets/GtkFunction.h"
+#include "gui/window/BringToFront.h"
 #include "gui/window/OwnDaemon.h"
 #include "gui/window/StatusTexts.h"
 #include "gui/window/TarvoDlg.h"
@@ -32,7 +33,7 @@ constexpr unsigned STORE_PERIOD = 3; ///< in seconds
 /// Nobody has read a warning sooner.
 constexpr std::chrono::seconds LEAST_READING{1};
 
-/// Texts of the daemon, and names that strangers gave, stand in messages.
+/// Texts of the daemon, and names that strangers gave, stand in messages. These may open at any time.
 class CMessageFitter : public wxModalDialogHook {
 public:
 	CMessageFitter() { Register(); }
@@ -43,6 +44,7 @@ private:
 		if (auto* message = dynamic_cast<wxMessageDialog*>(dialog)) {
 			message->SetMessage(FitIntoBox(message->GetMessage()));
 		}
+		StayAboveOthers(*dialog);
 		return wxID_NONE; // it opens
 	}
 };

@@ -1,0 +1,27 @@
+#include "gui/window/BringToFront.h"
+
+#include <gtest/gtest.h>
+#include <wx/dialog.h>
+#include <wx/frame.h>
+
+#include "gui/widgets/GtkFunction.h"
+#include "support/window/Screen.h"
+
+TEST(BringToFront, ADialogBelongsToTheOneThatWaitsForIt)
+{
+	const auto getOwner = FindGtkFunction<void* (*)(void*)>("gtk_window_get_transient_for");
+	auto* window = new wxFrame(nullptr, wxID_ANY, "");
+	window->Show();
+	wxDialog settings(window, wxID_ANY, "");
+	settings.Show();
+	const wxDialog hidden(window, wxID_ANY, "");
+	wxDialog message(window, wxID_ANY, "");
+	for (wxDialog* const dialog : {&settings, &message}) {
+		StayAboveOthers(*dialog);
+		dialog->Show();
+		PaintAll();
+	}
+	EXPECT_EQ(getOwner(settings.GetHandle()), window->GetHandle());
+	EXPECT_EQ(getOwner(message.GetHandle()), settings.GetHandle());
+	window->Destroy();
+}
