@@ -95,6 +95,25 @@ TEST_F(SearchDlg, AResultIsDownloadedIntoTheChosenCategory)
 	EXPECT_EQ(Describe(sent.GetChildren()), "0300=0000{030f=1{1180='Songs'} 0303=0}");
 }
 
+TEST_F(SearchDlg, TheChosenCategoryStaysWhereverItIsAndWhateverItIsCalledNow)
+{
+	CPreferences& preferences = mirror.preferences;
+	auto& choice = window.Get<wxChoice>(IDW_SEARCH_CATEGORY);
+	const auto getChosenAfter = [&](const std::function<void()>& change) {
+		change();
+		mirror.Tell({.categories = true});
+		return choice.GetStringSelection();
+	};
+	for (const char* title : {"Songs", "Films", "Books"}) {
+		preferences.AddCat({.incomingDir = {}, .title = title, .comment = {}});
+	}
+	mirror.Tell({.categories = true});
+	choice.SetStringSelection("Films");
+	EXPECT_EQ(getChosenAfter([&] { preferences.GetCategory(2).title = "Movies"; }), "Movies");
+	EXPECT_EQ(getChosenAfter([&] { preferences.RemoveCat(1); }), "Movies");
+	EXPECT_EQ(getChosenAfter([&] { preferences.RemoveCat(1); }), "Main") << "it is gone";
+}
+
 TEST_F(SearchDlg, WhileOneRunsAnyOtherSearchCanBeStarted)
 {
 	const auto canStart = [this] { return window.Get(IDW_SEARCH_START).IsEnabled(); };
