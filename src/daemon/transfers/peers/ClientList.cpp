@@ -168,7 +168,7 @@ void CClientList::Reunite(CUpDownClient& client, const CI2PAddress& before)
 		return;
 	}
 	m_transfers.uploadqueue->MovePlace(*found, client);
-	if (CPartFile* file = found->Download().GetRequestFile()) {
+	for (CPartFile* file : found->Download().GetWantedFiles()) { // the present one comes first
 		m_transfers.downloadqueue->AddConnectedSource(*file, client, found->GetSourceFrom());
 	}
 	found->SafeDelete();

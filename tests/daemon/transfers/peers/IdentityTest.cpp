@@ -112,9 +112,11 @@ TEST_F(Identity, AProofWithoutDestinationMovesNothing)
 TEST_F(Identity, AnOwnerWhoHasMovedFindsWhatHeHadLeft)
 {
 	CPreferences::MaxSourcesPerFile = 5;
+	CPartFile& next = Download(SharedContent(1'001));
 	const CClientRef owner = Introduce(home).GetRef();
 	home.Prove(peer, identity);
 	Queue().AddConnectedSource(file, *owner, SourceOrigin::Link);
+	Queue().AddConnectedSource(next, *owner, SourceOrigin::Link);
 	for (uint8_t other = 1; other < 5; ++other) {
 		const NamedSource named{.dest = CI2PAddress::FromBinary(CI2PAddress::Raw{other})};
 		EXPECT_EQ(Queue().AddSources(file, {&named, 1}, SourceOrigin::Kad), 1U);
@@ -126,7 +128,7 @@ TEST_F(Identity, AnOwnerWhoHasMovedFindsWhatHeHadLeft)
 	const CUpDownClient& returned = Introduce(elsewhere);
 	elsewhere.Prove(peer, identity);
 	EXPECT_TRUE(owner->IsDeleted());
-	EXPECT_EQ(returned.Download().GetRequestFile(), &file);
+	EXPECT_EQ(returned.Download().GetWantedFiles(), (std::vector{&file, &next}));
 	EXPECT_EQ(returned.GetSourceFrom(), SourceOrigin::Link) << "he may be called without a server and Kad";
 	EXPECT_EQ(file.GetSourceCount(), 5U);
 
