@@ -129,7 +129,7 @@ void CtarvoApp::UDPSocketHandler(CI2PSocketEvent& event)
 {
 	if (event.GetSocketEvent() == wxSOCKET_LOST && !IsShuttingDown()) {
 		AddLogLine("Datagrams are cut off from the I2P network: " + event.GetErrorText());
-		m_network->connection->Reopen();
+		m_network->connection->Reopen(event.GetErrorCode());
 		m_networks->ShowConnectionState();
 	}
 }

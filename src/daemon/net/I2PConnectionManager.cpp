@@ -94,12 +94,16 @@ void I2PConnectionManager::Disconnect()
 	}
 }
 
-void I2PConnectionManager::Reopen()
+void I2PConnectionManager::Reopen(I2PError reason)
 {
 	if (m_stage == Stage::Ended) {
 		return;
 	}
-	m_news.OnLost();
+	if (reason == I2PError::NobodyAnswers) {
+		m_news.OnIsolation(std::chrono::steady_clock::now());
+	} else {
+		m_news.OnLost();
+	}
 	const bool wasStable = std::chrono::steady_clock::now() - m_readySince >= m_retryDelay;
 	m_earlyLosses = wasStable ? 0 : m_earlyLosses + 1;
 	if (m_earlyLosses > MAX_EARLY_LOSSES) {

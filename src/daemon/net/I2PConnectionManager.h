@@ -52,7 +52,7 @@ public:
 	void Disconnect();
 	/// One of them is lost: opens both anew. At once, unless the router drops them again and again. The user
 	/// hears of it once.
-	void Reopen();
+	void Reopen(I2PError reason = I2PError::Disconnected);
 	/// The program ends: the endpoints stay as they are, and nothing is opened any more.
 	void ShutDown();
 
@@ -102,7 +102,7 @@ private:
 	CLoopTimer m_nextLook{[this] { LookAtOpening(); }};
 	CRouterNews m_news;
 	std::set<wxString> m_told; ///< lines since the endpoints were up
-	unsigned m_pauses = 0; ///< since the endpoints were up
+	unsigned m_pauses = 0;     ///< since the endpoints were up
 	std::chrono::steady_clock::time_point m_readySince;
 	unsigned m_earlyLosses = 0; ///< in a row, each before the endpoints were up for the delay
 	unsigned m_tunnelWaits = 0; ///< delays that the endpoint has been waiting for its tunnels

@@ -37,6 +37,14 @@ void CRouterNews::OnLost()
 	Tell(Reason::Lost, _("The connection to the I2P router is lost. Orvex reaches nobody until it is back."));
 }
 
+/// Until there are tunnels again he hears nothing else: that the router builds some would raise hope.
+void CRouterNews::OnIsolation(Time now)
+{
+	m_tunnelsSince = now - MINUTES_FOR_TUNNELS * m_minute;
+	Tell(Reason::NoOtherRouters,
+	    _("Nobody in the I2P network answers Orvex any more: is this machine online?"));
+}
+
 void CRouterNews::OnUnknownHost(const wxString& host)
 {
 	Tell(Reason::UnknownHost, CFormat(_("There is no machine called '%s': see I2PServerIP in orvex.conf. "

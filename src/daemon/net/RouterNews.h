@@ -17,6 +17,8 @@ public:
 
 	/// We were in the network, and are no more.
 	void OnLost();
+	/// Likewise, but the router answers.
+	void OnIsolation(Time now);
 	void OnUnknownHost(const wxString& host);
 	/// The socket couldn't open our place in the network.
 	/// @param keyName the setting that holds its key

@@ -105,7 +105,7 @@ void CDatagramSender::OnSilence()
 		return;
 	}
 	if (++m_questions > MAX_QUESTIONS) {
-		m_session.CallAfter(&CSam::OnSessionDied);
+		m_session.CallAfter(&CSam::OnIsolation);
 		return;
 	}
 	SendOverPort(m_session.GetPublicDest(), m_check);

@@ -39,6 +39,8 @@ wxString GetI2PErrorText(I2PError code)
 		return "Data size too big";
 	case I2PError::Disconnected:
 		return "SAM socket has been disconnected";
+	case I2PError::NobodyAnswers:
+		return "Nobody answers any more";
 	case I2PError::UnknownResult:
 	case I2PError::SessionGone:
 	case I2PError::UnknownReply:

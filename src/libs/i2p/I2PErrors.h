@@ -31,6 +31,7 @@ enum class I2PError : int {
 	SessionGone = 16, ///< the router doesn't know the session that a stream needs
 	UnknownReply = 17,
 	Disconnected = 18,
+	NobodyAnswers = 19, ///< the router does, but not even our own datagrams come back
 };
 
 [[nodiscard]] wxString GetI2PErrorText(I2PError code);

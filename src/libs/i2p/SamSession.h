@@ -109,6 +109,8 @@ public:
 	[[nodiscard]] std::chrono::milliseconds GetLastInput() const { return m_lastInput; }
 	/// The router says nothing any more.
 	void OnSilence();
+	/// It does, but nobody else.
+	void OnIsolation() { ReportError(I2PError::NobodyAnswers); }
 	/// How long the router has taken to greet us.
 	[[nodiscard]] std::chrono::milliseconds GetSilenceBeforeHello() const { return m_silenceBeforeHello; }
 

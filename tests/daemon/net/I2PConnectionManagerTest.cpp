@@ -265,6 +265,23 @@ TEST(I2PConnectionManager, ARouterThatHangsIsLostAndNothingElse)
 	EXPECT_FALSE(daemon.log.Contains("What listens at"));
 }
 
+TEST(I2PConnectionManager, WhoseMachineIsOfflineHearsThatAndNothingOfHisRouter)
+{
+	Router router(0, KIND_MANNERS);
+	Daemon daemon(router.GetPort(), 2s);
+	daemon.manager.Connect();
+	ASSERT_TRUE(daemon.RunUntilReady());
+	RouterFaults faults;
+	faults.answers["SESSION CREATE"].line = ""; // it finds nobody for its tunnels
+	router.SetFaults(faults);
+	(void)router.TakeCommands();
+	daemon.manager.Reopen(I2PError::NobodyAnswers);
+	EXPECT_TRUE(daemon.log.Lines().back().find("is this machine online?") != std::string::npos);
+	ASSERT_TRUE(daemon.loop.RunUntil([&] { return Count(router.TakeCommands(), "SESSION CREATE") > 0; }));
+	EXPECT_FALSE(daemon.loop.RunUntil([&] { return daemon.log.Contains("The I2P router answers"); }, 500ms));
+	EXPECT_FALSE(daemon.log.Contains("The connection to the I2P router is lost."));
+}
+
 TEST(I2PConnectionManager, TheUserHearsThatTheRouterIsBackBeforeItHasTunnels)
 {
 	Router router(0, KIND_MANNERS);

@@ -183,6 +183,7 @@ TEST(I2PDatagramSocket, NoticesThatTheRouterHasForgottenIt)
 		}
 		return second.user.IsLost();
 	}));
+	EXPECT_EQ(second.socket->GetErrorCode(), I2PError::NobodyAnswers);
 	CDatagramSender::SetLongestSilence(std::chrono::minutes(3));
 }
 
