@@ -164,8 +164,11 @@ void CSearchList::LocalSearchEnd()
 
 void CSearchList::Process()
 {
-	while (!m_requests.empty() && m_servers.now() - m_requests.front().sentAt > PATIENCE) {
+	const bool isAskingOthers = m_searchRunning && m_localEnd; // which a lost connection would end
+	while (!isAskingOthers && !m_requests.empty() && m_servers.now() - m_requests.front().sentAt > PATIENCE) {
+		const std::chrono::milliseconds sentAt = m_requests.front().sentAt;
 		OnRequestRejected();
+		m_servers.serverconnect->OnAnswerOverdue(sentAt);
 	}
 	if (m_searchRunning && m_searchPlace == GlobalSearch && !m_localEnd &&
 	    m_servers.now() - m_requests.back().sentAt > HEAD_START) {

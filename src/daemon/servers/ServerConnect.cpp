@@ -340,6 +340,13 @@ void CServerConnect::SendPacket(const CPacket& packet)
 	}
 }
 
+void CServerConnect::OnAnswerOverdue(std::chrono::milliseconds askedAt)
+{
+	if (m_current && m_current->GetLastHeard() < askedAt) {
+		ConnectionLost();
+	}
+}
+
 void CServerConnect::KeepConnectionAlive()
 {
 	if (!m_current) {

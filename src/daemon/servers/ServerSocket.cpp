@@ -83,6 +83,7 @@ std::chrono::milliseconds CServerSocket::GetPauseBefore(const CPacket& /*packet*
 void CServerSocket::PacketReceived(const CPacket& received)
 {
 	constexpr uint32_t MAX_UNPACKED = 250'000;
+	m_lastHeard = m_servers.now();
 	const CAccounts::Visit visit(
 	    *m_servers.network.accounts, GetPeer(), CAccounts::Kind::Chosen, platform::MonotonicNow());
 	CPacket packet(received);

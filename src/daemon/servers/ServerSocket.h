@@ -26,6 +26,7 @@ public:
 	[[nodiscard]] const CI2PAddress& GetServerDest() const { return m_serverDest; }
 	/// We wanted the stream to be hidden.
 	[[nodiscard]] bool IsHidden() const { return m_isHidden; }
+	[[nodiscard]] std::chrono::milliseconds GetLastHeard() const { return m_lastHeard; }
 	/// Counts a line of the log that the server brings about. False when servers have had enough of them.
 	[[nodiscard]] bool MayShowLine();
 
@@ -49,6 +50,7 @@ private:
 	Servers& m_servers;
 	const std::shared_ptr<CServer> m_server;
 	CI2PAddress m_serverDest;
+	std::chrono::milliseconds m_lastHeard{0};
 	bool m_isHidden = false;
 	bool m_isServerListWanted = false; ///< we have asked for one
 };

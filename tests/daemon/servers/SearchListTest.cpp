@@ -124,7 +124,14 @@ TEST_F(SearchList, EndsWhateverTheServerDoes)
 	        [&] {
 		        server.Send({OP_REJECT, {}});
 	        }},
-	    {"silent", [&] { test.now += CSearchList::PATIENCE + 1ms; }},
+	    {"busy",
+	        [&] {
+		        test.now += 1s;
+		        server.Send({OP_SERVERSTATUS, {3, 0, 0, 0, 9, 0, 0, 0}});
+		        EXPECT_TRUE(test.RunUntil(
+		            [&] { return test.servers.serverconnect->GetCurrentServer()->users == 3; }));
+		        test.now += CSearchList::PATIENCE;
+	        }},
 	    {"lost", [&] { server.HangUp(); }},
 	};
 	for (const auto& [name, happen] : misfortunes) {
@@ -132,6 +139,30 @@ TEST_F(SearchList, EndsWhateverTheServerDoes)
 		happen();
 		EXPECT_TRUE(WaitForEnd()) << name;
 	}
+}
+
+TEST_F(SearchList, AServerThatHasForgottenUsIsCalledAnew)
+{
+	CPreferences::Reconnect = true;
+	test.now += 1s;
+	Start(LocalSearch, "text");
+	test.now += CSearchList::PATIENCE + 1ms;
+	EXPECT_TRUE(WaitForEnd());
+	EXPECT_EQ(test.user.timesLost, 1);
+	EXPECT_TRUE(test.RunUntil([&] { return test.user.timesConnected == 2; }));
+}
+
+TEST_F(SearchList, AsksAllOtherServersBeforeItLeavesOneThatIsSilent)
+{
+	test.now += 1s;
+	Start(GlobalSearch, "text");
+	test.now += CSearchList::HEAD_START + 1ms;
+	test.servers.Process();
+	test.now += CSearchList::PATIENCE;
+	test.servers.Process();
+	EXPECT_EQ(test.user.timesLost, 0);
+	EXPECT_TRUE(WaitForEnd());
+	EXPECT_TRUE(test.RunUntil([&] { return test.user.timesLost == 1; }));
 }
 
 TEST_F(SearchList, TellsWhyThereIsNoSearch)
