@@ -16,17 +16,22 @@ endif()
 add_library(orvex_flags INTERFACE)
 target_compile_options(orvex_flags INTERFACE -Wall -Wextra -Wshadow -Wconversion)
 
-if(CMAKE_CXX_COMPILER_ID STREQUAL GNU AND CMAKE_CXX_COMPILER_VERSION VERSION_LESS 13)
-	# CI has this compiler. Others have false alarms of their own, and whoever has them only wants to use Orvex.
-	target_compile_options(orvex_flags INTERFACE -Werror)
+if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
+	set(optimised $<CONFIG:Release,RelWithDebInfo>)
+	if(ORVEX_SANITIZE STREQUAL thread)
+		set(optimised 1)
+	endif()
+	if(CMAKE_CXX_COMPILER_VERSION VERSION_LESS 13)
+		target_compile_options(orvex_flags INTERFACE -Werror) # CI has this compiler
+	else()
+		# Others have false alarms of their own, and whoever has them only wants to use Orvex.
+		target_compile_options(orvex_flags INTERFACE
+			$<${optimised}:-Wno-free-nonheap-object -Wno-maybe-uninitialized>)
+	endif()
 	# Optimising, it takes the sum of a literal and a std::string for an overlap or an overflow, and a comparison
 	# of vectors for one without an end.
-	set(mistaken $<CONFIG:Release,RelWithDebInfo>)
-	if(ORVEX_SANITIZE STREQUAL thread)
-		set(mistaken 1)
-	endif()
 	target_compile_options(orvex_flags INTERFACE
-		-Wno-restrict $<${mistaken}:-Wno-array-bounds -Wno-stringop-overflow -Wno-stringop-overread>)
+		-Wno-restrict $<${optimised}:-Wno-array-bounds -Wno-stringop-overflow -Wno-stringop-overread>)
 endif()
 
 if(CCACHE_PROGRAM)
