@@ -46,12 +46,15 @@ void TieDialogs()
 	});
 }
 
-/// Menus and tool tips are windows, too.
+/// Menus and tool tips are windows, too. A minimised dialog would hide what belongs to it.
 bool IsOpenDialog(void* window)
 {
+	constexpr int MINIMISED = 2;
 	static const auto isVisible = FindGtkFunction<int (*)(void*)>("gtk_widget_get_visible");
 	static const auto getType = FindGtkFunction<int (*)(void*)>("gtk_window_get_window_type");
-	return isVisible(window) != 0 && getType(window) == 0;
+	static const auto getPlace = FindGtkFunction<void* (*)(void*)>("gtk_widget_get_window");
+	static const auto getState = FindGtkFunction<int (*)(void*)>("gdk_window_get_state");
+	return isVisible(window) != 0 && getType(window) == 0 && (getState(getPlace(window)) & MINIMISED) == 0;
 }
 
 } // namespace

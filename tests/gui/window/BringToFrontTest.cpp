@@ -5,6 +5,7 @@
 #include <wx/frame.h>
 
 #include "gui/widgets/GtkFunction.h"
+#include "support/EventLoop.h"
 #include "support/window/Screen.h"
 
 TEST(BringToFront, ADialogBelongsToTheOneThatWaitsForIt)
@@ -23,5 +24,25 @@ TEST(BringToFront, ADialogBelongsToTheOneThatWaitsForIt)
 	}
 	EXPECT_EQ(getOwner(settings.GetHandle()), window->GetHandle());
 	EXPECT_EQ(getOwner(message.GetHandle()), settings.GetHandle());
+	window->Destroy();
+}
+
+TEST(BringToFront, ADialogDoesNotVanishWithAMinimisedOne)
+{
+	const auto getOwner = FindGtkFunction<void* (*)(void*)>("gtk_window_get_transient_for");
+	EventLoop loop;
+	const WindowManager manager;
+	auto* window = new wxFrame(nullptr, wxID_ANY, "");
+	window->Show();
+	wxDialog settings(window, wxID_ANY, "");
+	settings.Show();
+	ASSERT_TRUE(loop.RunUntil([&] { return window->IsActive() || settings.IsActive(); }));
+	settings.Iconize();
+	ASSERT_TRUE(loop.RunUntil([&] { return settings.IsIconized(); }));
+	wxDialog message(window, wxID_ANY, "");
+	StayAboveOthers(message);
+	message.Show();
+	PaintAll();
+	EXPECT_EQ(getOwner(message.GetHandle()), window->GetHandle());
 	window->Destroy();
 }
