@@ -86,6 +86,9 @@ std::optional<unsigned> CBlockChoice::ChoosePart(const CUpDownClient& source) co
 	const bool wantsPreview = CPreferences::PreviewPrio && (type == 1 || type == 3); // videos and archives
 	const unsigned partCount = m_file.GetPartCount();
 	const milliseconds now = source.GetTransfers().Now();
+	// FAT32 and exFAT fill a file with zeros up to the place that is written. Where its last part came first,
+	// as it seems to be nearly full, the disk would be busy for minutes.
+	const bool isInOrder = m_file.GetData().GetNeededSpace() > 0;
 	std::vector<PartCandidate> candidates;
 	for (unsigned part = 0; part < partCount; ++part) {
 		if (!offered.get(part) || missing.IsComplete(part) || m_parts.IsHeld(part, now) ||
@@ -97,15 +100,16 @@ std::optional<unsigned> CBlockChoice::ChoosePart(const CUpDownClient& source) co
 		if (isRequested && m_parts.IsCorrupt(part)) {
 			continue;
 		}
+		const uint64_t fullSize = isInOrder ? range.GetLength() : PARTSIZE;
 		const bool isAtBorder = part == 0 || part + 1 == partCount ||
 		                        (part + 2 == partCount && m_file.GetFileSize() - range.end <= PREVIEWED_END);
 		candidates.push_back({.part = part,
 		    .sources = part < counts.size() ? counts[part] : 0U,
-		    .filled = static_cast<unsigned>((PARTSIZE - missing.GetGapSize(part)) / 1024 / 95),
+		    .filled = static_cast<unsigned>((fullSize - missing.GetGapSize(part)) / 1024 / 95),
 		    .isForPreview = wantsPreview && isAtBorder,
 		    .isRequested = isRequested});
 	}
-	return ::ChoosePart(candidates, m_file.GetSourceCount(), GetRandomUint16() / 2U);
+	return ::ChoosePart(candidates, m_file.GetSourceCount(), isInOrder ? 0 : GetRandomUint16() / 2U);
 }
 
 /// Whoever doesn't send yet may only say that he has it: a sender who may be innocent doesn't wait for him.

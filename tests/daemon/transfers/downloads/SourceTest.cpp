@@ -79,6 +79,20 @@ TEST_F(Source, AFileOfSeveralPartsBeginsWithTheirHashes)
 	EXPECT_EQ(file.GetHashList(), content.parts);
 }
 
+TEST_F(Source, IsAskedForTheBeginOfAFileFirstWhereItGrowsOnlyByWriting)
+{
+	const SharedContent content(3 * PARTSIZE + 1000);
+	Download(content);
+	Restart([this] { std::filesystem::resize_file(temp.File("001.part"), 0); }); // its disk knows no holes
+	CPartFile& file = *Queue().GetFileByID(content.hash);
+	ASSERT_TRUE(TickUntil([&] { return file.GetStatus() == PartFileStatus::Empty; }));
+	ScriptedSource friendly(i2p, content);
+	const CClientRef client = Begin(friendly, file);
+	const std::vector<ByteRange> blocks = friendly.WaitForBlocks();
+	ASSERT_FALSE(blocks.empty());
+	EXPECT_EQ(blocks.front().start, 0U);
+}
+
 TEST_F(Source, MayTellHisPartsBeforeHeIsAsked)
 {
 	const SharedContent content(PARTSIZE + 1);
