@@ -277,7 +277,7 @@ void CServerConnect::OnServerRemoved(const CServer& server)
 {
 	const auto attempt = std::ranges::find_if(
 	    m_attempts, [&](const Attempt& each) { return &each.socket->GetServer() == &server; });
-	const bool wasConnecting = IsConnecting();
+	const bool wasConnecting = !m_attempts.empty() || m_nextTry; // who still waits may get another list
 	const bool wasTried = attempt != m_attempts.end();
 	if (wasTried) {
 		(void)TakeAttempt(*attempt->socket);

@@ -391,6 +391,20 @@ TEST(ServerConnectEarly, LeavesAServerAloneThatIsDeletedWhileTheFilterLoads)
 	EXPECT_FALSE(test.servers.serverconnect->IsConnecting());
 }
 
+TEST(ServerConnectEarly, GoesOnWithTheListThatHasReplacedTheFirstOne)
+{
+	Router router;
+	TestServers test;
+	CServer& old = test.Add(Destination(1));
+	test.servers.serverconnect->ConnectToAnyServer();
+	test.servers.serverlist->RemoveServer(old);
+	const FakeServer good(router.GetPort(), "good", FakeServer::Good());
+	test.Add(good.GetDest());
+	test.GoOnline(router);
+	test.servers.serverconnect->GoOn();
+	EXPECT_TRUE(test.RunUntil([&] { return test.servers.serverconnect->IsConnected(); }));
+}
+
 TEST(ServerConnectEarly, TalksToNoServerThatTheFilterBlocks)
 {
 	Router router;
