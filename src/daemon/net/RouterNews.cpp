@@ -42,7 +42,7 @@ void CRouterNews::OnIsolation(Time now)
 {
 	m_tunnelsSince = now - MINUTES_FOR_TUNNELS * m_minute;
 	Tell(Reason::NoOtherRouters,
-	    _("Nobody in the I2P network answers Orvex any more: is this machine online?"));
+	    _("Nobody in the I2P network answers Orvex any more: is this machine online, and its clock right?"));
 }
 
 void CRouterNews::OnUnknownHost(const wxString& host)
@@ -126,7 +126,8 @@ void CRouterNews::OnTunnels(Time now)
 		m_tunnelsSince = now;
 	}
 	if (now - m_tunnelsSince >= MINUTES_FOR_TUNNELS * m_minute) {
-		Tell(Reason::NoOtherRouters, _("The I2P router finds no other routers: is this machine online?"));
+		Tell(Reason::NoOtherRouters,
+		    _("The I2P router finds no other routers: is this machine online, and its clock right?"));
 	} else {
 		Tell(Reason::Tunnels,
 		    _("The I2P router answers. It builds tunnels for Orvex now, which takes a minute or two."));

@@ -189,7 +189,8 @@ TEST(I2PConnectionManager, SaysWhatStandsInTheWay)
 	         {"SESSION CREATE", "SESSION STATUS RESULT=INVALID_KEY", "PrivKey in orvex.conf"},
 	         {"SESSION CREATE", "SESSION STATUS RESULT=DUPLICATED_DEST", "Another program at the I2P router"},
 	         {"SESSION CREATE", "SESSION STATUS RESULT=I2P_ERROR MESSAGE=full", "into the network: full"},
-	         {"SESSION CREATE", "", "The I2P router finds no other routers: is this machine online?"},
+	         {"SESSION CREATE", "",
+	             "The I2P router finds no other routers: is this machine online, and its clock right?"},
 	     }) {
 		Router router(0, KIND_MANNERS);
 		RouterFaults faults;
@@ -276,7 +277,8 @@ TEST(I2PConnectionManager, WhoseMachineIsOfflineHearsThatAndNothingOfHisRouter)
 	router.SetFaults(faults);
 	(void)router.TakeCommands();
 	daemon.manager.Reopen(I2PError::NobodyAnswers);
-	EXPECT_TRUE(daemon.log.Lines().back().find("is this machine online?") != std::string::npos);
+	EXPECT_TRUE(
+	    daemon.log.Lines().back().find("is this machine online, and its clock right?") != std::string::npos);
 	ASSERT_TRUE(daemon.loop.RunUntil([&] { return Count(router.TakeCommands(), "SESSION CREATE") > 0; }));
 	EXPECT_FALSE(daemon.loop.RunUntil([&] { return daemon.log.Contains("The I2P router answers"); }, 500ms));
 	EXPECT_FALSE(daemon.log.Contains("The connection to the I2P router is lost."));
