@@ -77,12 +77,12 @@ bool DifferInCaseOnly(const CPath& first, const CPath& second)
 std::error_code RenameInTwoSteps(const CPath& source, const CPath& target)
 {
 	const CPath between = target.GetPath().JoinPaths(CPath(FitFileName(target.GetFullName().GetRaw(), "_")));
-	std::error_code error = platform::RenameWithoutReplacing(source.GetNative(), between.GetNative());
-	if (!error) {
-		error = platform::RenameWithoutReplacing(between.GetNative(), target.GetNative());
-		if (error) { // it was another file
-			(void)platform::RenameWithoutReplacing(between.GetNative(), source.GetNative());
-		}
+	if (platform::RenameWithoutReplacing(source.GetNative(), between.GetNative())) { // taken, or too long
+		return platform::RenameWithoutReplacing(source.GetNative(), target.GetNative());
+	}
+	const std::error_code error = platform::RenameWithoutReplacing(between.GetNative(), target.GetNative());
+	if (error) { // it was another file
+		(void)platform::RenameWithoutReplacing(between.GetNative(), source.GetNative());
 	}
 	return error;
 }

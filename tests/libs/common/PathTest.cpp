@@ -158,6 +158,9 @@ TEST(Path, AFileGetsCapitalLettersAlsoOnADiskThatDoesNotTellThemApart)
 	ASSERT_TRUE(file.CreateFile());
 	EXPECT_FALSE(CPath::RenameFile(file, other)) << "these are two";
 	EXPECT_TRUE(other.FileExists() && file.FileExists());
+
+	ASSERT_TRUE(CPath::RemoveFile(other) && CPath(dir.File("Film_.AVI")).CreateFile());
+	EXPECT_TRUE(CPath::RenameFile(file, other)) << "whatever else is there";
 }
 
 TEST(Path, FilesAreAskedForAndChanged)
