@@ -11,8 +11,7 @@
 
 #include "data/SizeText.h"
 #include "gui/clients/SpeedText.h"
-#include "gui/mirror/ServerConnectRem.h"
-#include "gui/mirror/Statistics.h"
+#include "gui/mirror/Mirror.h"
 #include "libs/common/Format.h"
 #include "libs/common/StringFunctions.h"
 #include "prefs/Preferences.h"
@@ -92,9 +91,14 @@ NetworkDisplay DescribeNetworks(const ConnectionState& state, const wxString& se
 	    .action = FindAction(state)};
 }
 
-NetworkDisplay GetUnknownNetworks()
+NetworkDisplay DescribeNetworks(const CMirror& mirror)
 {
-	return {.text = {}, .picture = "globe plug-high:red plug-low:red", .action = ConnectAction::Connect};
+	if (!mirror.IsConnected()) {
+		return {.text = {}, .picture = "globe plug-high:red plug-low:red", .action = ConnectAction::Connect};
+	}
+	const ConnectionState& state = mirror.serverconnect.GetState();
+	const CServer* server = mirror.serverlist.Find(state.currentServer);
+	return DescribeNetworks(state, server == nullptr ? wxString() : server->name);
 }
 
 wxString DescribeRates(const StatisticsValues& values)

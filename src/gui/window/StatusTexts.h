@@ -4,6 +4,7 @@
 
 #include <wx/string.h>
 
+class CMirror;
 struct ConnectionState;
 struct StatisticsValues;
 
@@ -22,8 +23,8 @@ struct NetworkDisplay {
 /// @param server the name of the one that the daemon is connected to
 [[nodiscard]] NetworkDisplay DescribeNetworks(const ConnectionState& state, const wxString& server);
 
-/// While there is no connection to the daemon.
-[[nodiscard]] NetworkDisplay GetUnknownNetworks();
+/// As the daemon last told; without a connection to it, nothing is known.
+[[nodiscard]] NetworkDisplay DescribeNetworks(const CMirror& mirror);
 
 /// Without translation it is for the title of the window.
 [[nodiscard]] wxString DescribeRates(const StatisticsValues& values);

@@ -246,11 +246,7 @@ void CtarvoDlg::AddLogLine(const wxString& line)
 
 void CtarvoDlg::ShowConnectionState()
 {
-	const ConnectionState& state = m_mirror.serverconnect.GetState();
-	const CServer* server = m_mirror.serverlist.Find(state.currentServer);
-	const NetworkDisplay display =
-	    m_mirror.IsConnected() ? DescribeNetworks(state, server == nullptr ? wxString() : server->name)
-	                           : GetUnknownNetworks();
+	const NetworkDisplay display = DescribeNetworks(m_mirror);
 	m_statusRow.ShowNetworks(display);
 	if (std::exchange(m_action, display.action) != display.action) {
 		m_toolbar.ShowAction(display.action);

@@ -121,10 +121,7 @@ std::unique_ptr<wxMenu> MakeTrayMenu(const CMirror& mirror, bool isWindowShown)
 	    MakeLimitMenu(IDM_DOWNLOAD_UNLIMITED, CPreferences::DownloadCapacity, CPreferences::MaxUpload),
 	    _("Download limit"));
 	menu->AppendSeparator();
-	const NetworkDisplay networks = mirror.IsConnected()
-	                                    ? DescribeNetworks(mirror.serverconnect.GetState(), wxString())
-	                                    : GetUnknownNetworks();
-	if (networks.action == ConnectAction::Connect) {
+	if (DescribeNetworks(mirror).action == ConnectAction::Connect) {
 		menu->Append(IDM_TRAY_CONNECT, _("Connect"));
 	} else {
 		menu->Append(IDM_TRAY_DISCONNECT, _("Disconnect"));
