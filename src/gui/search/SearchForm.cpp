@@ -142,18 +142,13 @@ void CSearchForm::FollowConnection(const ConnectionState& state)
 void CSearchForm::UpdateCatChoice(const std::vector<wxString>& categories)
 {
 	auto& choice = Get<wxChoice>(IDW_SEARCH_CATEGORY);
-	const int chosen = choice.GetSelection();
+	const int place = choice.GetSelection();
 	const wxString title = choice.GetStringSelection();
-	bool isRenamed = choice.GetCount() == categories.size(); // at most, and no other one has changed
-	for (unsigned i = 0; isRenamed && i < categories.size(); ++i) {
-		isRenamed = static_cast<int>(i) == chosen || choice.GetString(i) == categories[i];
-	}
-	choice.Clear();
-	for (const wxString& category : categories) {
-		choice.Append(category);
-	}
+	const bool isRenamed =
+	    choice.GetCount() == categories.size() && std::ranges::find(categories, title) == categories.end();
+	choice.Set(categories);
 	if (isRenamed) {
-		choice.SetSelection(chosen);
+		choice.SetSelection(place);
 	} else {
 		Choose(choice, title);
 	}
