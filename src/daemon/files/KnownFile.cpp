@@ -168,10 +168,9 @@ void CKnownFile::LoadCommentAndRating() const
 	}
 	const wxConfigBase& config = *wxConfigBase::Get();
 	const wxString group = OpinionGroup(GetFileHash());
-	if (config.HasGroup(group)) { // reading from one that is missing would create it
-		m_comment = config.Read(group + "/Comment", wxString());
-		m_ownRating = static_cast<uint8_t>(config.ReadLong(group + "/Rate", 0));
-	}
+	const bool isThere = config.HasGroup(group); // reading from one that is missing would create it
+	m_comment = isThere ? config.Read(group + "/Comment", wxString()) : wxString();
+	m_ownRating = isThere ? static_cast<uint8_t>(config.ReadLong(group + "/Rate", 0)) : 0;
 	m_commentLoaded = true;
 }
 

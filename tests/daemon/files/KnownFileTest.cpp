@@ -243,6 +243,9 @@ TEST(KnownFile, TheUsersOpinionIsKeptInTheConfiguration)
 	CKnownFile cleared(SmallFile("c"));
 	cleared.SetCommentAndRating("", 0); // although nothing was loaded before
 	EXPECT_EQ(CKnownFile(SmallFile("d")).GetFileRating(), 0);
+	sameContent.TakeOverFrom(cleared);
+	EXPECT_EQ(sameContent.GetFileComment(), "");
+	EXPECT_EQ(sameContent.GetFileRating(), 0);
 	EXPECT_EQ(wxConfigBase::Get()->GetNumberOfGroups(), 0U);
 }
 
