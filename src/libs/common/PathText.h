@@ -28,7 +28,7 @@ struct SplitPath {
 [[nodiscard]] wxString CleanupName(const wxString& name, bool keepSpaces, bool isFAT32);
 
 constexpr std::size_t LONGEST_NAME = 255;              ///< in bytes, on most disks
-constexpr std::size_t LONGEST_NAME_IN_ENCRYPTED = 143; ///< folders, also those of a network share
+constexpr std::size_t LONGEST_NAME_IN_ENCRYPTED = 143; ///< in encrypted folders, also of a network share
 
 /// A name that can be created: the name and the postfix before its extension take at most so many bytes, and
 /// "", "." and ".." become "Unknown".

@@ -86,8 +86,8 @@ std::optional<unsigned> CBlockChoice::ChoosePart(const CUpDownClient& source) co
 	const bool wantsPreview = CPreferences::PreviewPrio && (type == 1 || type == 3); // videos and archives
 	const unsigned partCount = m_file.GetPartCount();
 	const milliseconds now = source.GetTransfers().Now();
-	// FAT32 and exFAT fill a file with zeros up to the place that is written. Where its last part came first,
-	// as it seems to be nearly full, the disk would be busy for minutes.
+	// On FAT32 and exFAT a file grows only as it is written, and is filled with zeros up to there. If its
+	// short last part came first, which seems to be nearly full, the disk would be busy for minutes.
 	const bool isInOrder = m_file.GetData().GetNeededSpace() > 0;
 	std::vector<PartCandidate> candidates;
 	for (unsigned part = 0; part < partCount; ++part) {

@@ -22,7 +22,7 @@ struct SourceOpinion {
 	wxString userName;
 	wxString fileName;
 	FileOpinion said;
-	bool hasGiven = false; ///< right bytes of the file
+	bool hasGiven = false; ///< so much of the file that his word has weight
 };
 
 /// From so many sources on a download drops those who are of no use.
@@ -76,7 +76,7 @@ public:
 
 	// --- Opinions
 	/// Takes the place of what he has said before. One liar may have hundreds of destinations: when there is
-	/// no more room, only those are heard who have given us some of the file.
+	/// no more room, only those are heard who have given us enough of the file.
 	void TakeOpinion(SourceOpinion opinion);
 	/// What he has sent of the file was right.
 	/// @param enough bytes for his word to have weight: a liar may give a few under each of many names
