@@ -36,6 +36,24 @@ wxString CutToBytes(const wxString& name, std::size_t length)
 	return {bytes.c_str(), *wxConvFileName};
 }
 
+/// Behind a long gap an ending is out of sight, as in "film.avi            .exe".
+wxString CloseGaps(const wxString& name)
+{
+	constexpr std::size_t LONGEST_GAP = 3;
+	constexpr std::u32string_view BLANKS =
+	    U" \u00A0\u115F\u1160\u1680\u180E\u2000\u2001\u2002\u2003\u2004\u2005\u2006\u2007\u2008\u2009"
+	    U"\u200A\u200B\u200C\u200D\u202F\u205F\u2060\u2800\u3000\u3164\uFEFF\uFFA0";
+	wxString result;
+	std::size_t gap = 0;
+	for (const wxUniChar character : name) {
+		gap = BLANKS.find(static_cast<char32_t>(character.GetValue())) == BLANKS.npos ? 0 : gap + 1;
+		if (gap <= LONGEST_GAP) {
+			result += character;
+		}
+	}
+	return result;
+}
+
 } // namespace
 
 wxString StripSeparators(const wxString& path, wxString::stripType end)
@@ -101,7 +119,7 @@ wxString CleanupName(const wxString& name, bool keepSpaces, bool isFAT32)
 wxString FitFileName(const wxString& name, const wxString& postfix, std::size_t longest)
 {
 	const bool usable = !wxString(name).Trim().empty() && name != "." && name != "..";
-	wxString stem = usable ? name : wxString("Unknown");
+	wxString stem = usable ? CloseGaps(name) : wxString("Unknown");
 	wxString extension;
 	const std::size_t dot = stem.rfind('.');
 	if (dot != stem.npos && dot != 0 && ToNativePath(stem.substr(dot)).size() < longest / 2) {

@@ -31,7 +31,7 @@ constexpr std::size_t LONGEST_NAME = 255;              ///< in bytes, on most di
 constexpr std::size_t LONGEST_NAME_IN_ENCRYPTED = 143; ///< in encrypted folders, also of a network share
 
 /// A name that can be created: the name and the postfix before its extension take at most so many bytes, and
-/// "", "." and ".." become "Unknown".
+/// "", "." and ".." become "Unknown". No run of blanks is so long that it hides the extension.
 [[nodiscard]] wxString FitFileName(
     const wxString& name, const wxString& postfix = wxString(), std::size_t longest = LONGEST_NAME);
 

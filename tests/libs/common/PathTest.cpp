@@ -77,6 +77,8 @@ TEST(Path, ANameIsCleanedForTheFileSystem)
 	EXPECT_EQ(FitFileName("movie.avi", "(1)"), "movie(1).avi");
 	EXPECT_EQ(FitFileName("..", "(1)"), "Unknown(1)");
 	EXPECT_EQ(FitFileName("  "), "Unknown");
+	EXPECT_EQ(FitFileName("film - 1.avi" + wxString(' ', 60) + ".exe"), "film - 1.avi   .exe");
+	EXPECT_EQ(FitFileName("film.avi" + wxString(L'\u3164', 60) + ".exe").length(), 15U);
 	const wxUniChar letter = wxString::FromUTF8("ж")[0]; // two bytes
 	EXPECT_EQ(FitFileName(wxString(letter, 140) + ".avi", "(10)"), wxString(letter, 123) + "(10).avi");
 	const wxUniChar rawByte = 0x100080;
