@@ -69,9 +69,7 @@ CSearchFile::CSearchFile(SearchRecord record, uint32_t searchId, const CI2PAddre
 	if (record.client.IsValid()) {
 		m_sourceDests.emplace(record.client, server);
 	}
-	if (isFromKad) {
-		m_nodes.insert(server);
-	}
+	m_tellers.insert(server);
 	m_tags = std::move(record.tags);
 	const wxString& name = GetStrTagValue(TAG_FILENAME);
 	SetFileName(CPath(name.empty() ? name : FitFileName(name)));
@@ -92,9 +90,9 @@ CSearchFile::CSearchFile(const CSearchFile& parent)
 void CSearchFile::AddChild(std::unique_ptr<CSearchFile> file)
 {
 	const wxString name = file->GetFileName().GetRaw();
-	const std::size_t nodes = m_nodes.size();
-	m_nodes.merge(file->m_nodes);
-	file->m_votes = m_nodes.size() - nodes;
+	const std::size_t tellers = m_tellers.size();
+	m_tellers.merge(file->m_tellers);
+	file->m_votes = m_tellers.size() - tellers;
 	if (!HasChildren()) {
 		const wxString& ownName = GetFileName().GetRaw();
 		if (name == ownName) {
@@ -137,7 +135,11 @@ void CSearchFile::UpdateParent()
 		m_sourceCount = Total(m_sourceCount, child->m_sourceCount, m_isFromKad);
 		m_completeSourceCount = Total(m_completeSourceCount, child->m_completeSourceCount, m_isFromKad);
 	}
-	SetFileName((*std::ranges::max_element(m_children, {}, &CSearchFile::GetWeight))->GetFileName());
+	const bool isOfOneServer = !m_isFromKad && m_tellers.size() == 1;
+	const auto getWeight = [isOfOneServer](const auto& child) {
+		return isOfOneServer ? std::size_t{child->m_sourceCount} : child->m_votes;
+	};
+	SetFileName((*std::ranges::max_element(m_children, {}, getWeight))->GetFileName());
 }
 
 void CSearchFile::SetDownloadStatus(FoundFileState status)

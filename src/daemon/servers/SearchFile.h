@@ -24,8 +24,8 @@ struct SearchRecord {
 [[nodiscard]] SearchRecord ReadOfferedFile(CFileDataIO& in, const CI2PAddress& peer);
 
 /// A file that a search has found. When it has several names, it has a child for each, and shows their totals
-/// and the name with the most sources. In Kad anybody can invent sources, so there it is the name that most
-/// nodes give first. Main thread only.
+/// and the name that most servers or nodes of Kad give first: each can invent sources. Of the names that a
+/// single server gives it is the one with the most sources. Main thread only.
 class CSearchFile : public CAbstractFile, public CECID {
 public:
 	/// Clients that have the file, each with the server that named him; that one may be missing.
@@ -60,7 +60,6 @@ private:
 	void AdoptChild(std::unique_ptr<CSearchFile> child);
 	void MergeFrom(const CSearchFile& other);
 	void UpdateParent();
-	[[nodiscard]] std::size_t GetWeight() const { return m_isFromKad ? m_votes : m_sourceCount; }
 
 	CSearchFile* m_parent = nullptr;
 	Children m_children;
@@ -69,8 +68,8 @@ private:
 	uint32_t m_sourceCount = 0;
 	uint32_t m_completeSourceCount = 0;
 	bool m_isFromKad;
-	std::set<CI2PAddress> m_nodes; ///< of Kad that have told of the file
-	std::size_t m_votes = 1;       ///< how many of them gave it this name first
+	std::set<CI2PAddress> m_tellers; ///< servers or nodes of Kad that have told of the file
+	std::size_t m_votes = 1;         ///< how many of them gave it this name first
 	FoundFileState m_status = FoundFileState::New;
 	SourceDests m_sourceDests;
 };

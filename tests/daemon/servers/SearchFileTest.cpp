@@ -7,8 +7,8 @@
 
 namespace {
 
-std::unique_ptr<CSearchFile> Result(
-    const wxString& name, uint32_t sources, const CI2PAddress& client, bool isFromKad = false)
+std::unique_ptr<CSearchFile> Result(const wxString& name, uint32_t sources, const CI2PAddress& client,
+    bool isFromKad = false, uint8_t server = 200)
 {
 	SearchRecord record;
 	record.client = client;
@@ -16,7 +16,7 @@ std::unique_ptr<CSearchFile> Result(
 	    CTagInt64(TAG_FILESIZE, 1ULL << 33), CTagInt64(TAG_SOURCES, sources),
 	    CTagInt64(TAG_COMPLETE_SOURCES, 1), CTagInt64(TAG_FILERATING, 0x1F)};
 	return std::make_unique<CSearchFile>(
-	    std::move(record), 7, isFromKad ? client : Destination(200), isFromKad);
+	    std::move(record), 7, isFromKad ? client : Destination(server), isFromKad);
 }
 
 std::unique_ptr<CSearchFile> Result(
@@ -98,6 +98,13 @@ TEST(SearchFile, NobodyRenamesAFileInKadByInventingSources)
 	EXPECT_EQ(file->GetFileName().GetRaw(), "film") << "one node each: the first one holds";
 	file->AddChild(Result("FAKE", 1, 3, true));
 	EXPECT_EQ(file->GetFileName().GetRaw(), "FAKE") << "two nodes of three";
+}
+
+TEST(SearchFile, NoServerRenamesTheFilesOfOthersByInventingSources)
+{
+	const auto file = Result("film", 3, {}, false, 1);
+	file->AddChild(Result("FAKE", 4'000'000'000, {}, false, 2));
+	EXPECT_EQ(file->GetFileName().GetRaw(), "film");
 }
 
 TEST(SearchFile, NoNodeOfKadTakesTheVoteOfAnotherByHavingHisFirstBytes)
