@@ -6,7 +6,6 @@
 #include <wx/checklst.h>
 #include <wx/listbox.h>
 #include <wx/radiobut.h>
-#include <wx/simplebook.h>
 #include <wx/stattext.h>
 #include <wx/stdpaths.h>
 #include <wx/taskbar.h>
@@ -23,6 +22,7 @@
 #include "gui/settings/SettingIds.h"
 #include "gui/widgets/Colours.h"
 #include "gui/widgets/DesktopLook.h"
+#include "gui/widgets/PageStack.h"
 #include "libs/common/DirIterator.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
@@ -346,10 +346,10 @@ void PreferencesEventsTab(wxWindow* page, CMirror& /*mirror*/)
 		});
 		return list;
 	};
-	wxSimplebook* panels = nullptr;
+	CPageStack* panels = nullptr;
 	Fill(page)({
 	    Group(_("Event types"))({Own(makeList)}),
-	    Own([&](wxWindow* parent) { return panels = new wxSimplebook(parent); }).Grow(),
+	    Own([&](wxWindow* parent) { return panels = new CPageStack(parent); }).Grow(),
 	});
 	panels->AddPage(new wxPanel(panels), ""); // until one is chosen
 	for (unsigned event = 0; event < CUserEvents::GetCount(); ++event) {

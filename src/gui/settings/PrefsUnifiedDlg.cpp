@@ -10,7 +10,6 @@
 #include <wx/listctrl.h>
 #include <wx/msgdlg.h>
 #include <wx/radiobox.h>
-#include <wx/simplebook.h>
 #include <wx/sizer.h>
 #include <wx/spinctrl.h>
 #include <wx/statbox.h>
@@ -26,6 +25,7 @@
 #include "gui/settings/SettingIds.h"
 #include "gui/widgets/BindCommand.h"
 #include "gui/widgets/DesktopLook.h"
+#include "gui/widgets/PageStack.h"
 #include "gui/widgets/Pictures.h"
 #include "gui/widgets/ScreenReader.h"
 #include "gui/widgets/ScrolledPage.h"
@@ -202,7 +202,7 @@ wxWindow* PrefsUnifiedDlg::MakePageList(wxWindow* parent)
 
 wxWindow* PrefsUnifiedDlg::MakePages(wxWindow* parent)
 {
-	m_pages = new wxSimplebook(parent);
+	m_pages = new CPageStack(parent);
 	std::map<void (*)(wxWindow*, CMirror&), long> made;
 	for (std::size_t i = 0; i < PAGES.size(); ++i) {
 		const auto [number, isNew] =

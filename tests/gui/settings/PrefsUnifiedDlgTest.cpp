@@ -120,6 +120,19 @@ TEST_F(PrefsDialog, ScreenReadersHearThePagesAndEachField)
 	EXPECT_EQ(FindUnspoken(*dialog), "");
 }
 
+TEST_F(PrefsDialog, ArrowKeysGoThroughTheEvents)
+{
+	Open();
+	auto& pages = window.Get<wxListCtrl>(IDW_PAGE_LIST);
+	pages.SetItemState(pages.FindItem(-1, "Events"), wxLIST_STATE_SELECTED, wxLIST_STATE_SELECTED);
+	Settle();
+	auto& events = window.Get<wxListBox>(IDW_EVENT_LIST);
+	PressKey(events, WXK_HOME);
+	PressKeyAtFocus(*dialog, WXK_DOWN);
+	PressKeyAtFocus(*dialog, WXK_DOWN);
+	EXPECT_EQ(events.GetSelection(), 2);
+}
+
 TEST_F(PrefsDialog, PagesThatNobodyHasLookedAtYetAreThereTheSecondTime)
 {
 	const WindowManager manager;
