@@ -380,6 +380,7 @@ void CSearch::Finish()
 	    m_type == SearchType::StoreKeyword && load > HIGH_LOAD) {
 		m_node.index.AddLoad(m_target, m_node.GetTime() + CIndexed::MAX_REST / 100 * load);
 	}
+	ReportSources();
 	if (CSearchUser* const user = std::exchange(m_user, nullptr)) {
 		user->OnEnd(m_id, m_completed_peers);
 	}

@@ -132,6 +132,8 @@ private:
 	bool ProcessResultKeyword(const CUInt128& id, TagList tags, const CI2PAddress& from);
 	bool ProcessResultFile(const CUInt128& id, const TagList& tags);
 	bool ProcessResultNotes(const CUInt128& id, const TagList& tags);
+	/// The file hears how many sources it has. A single node may say anything.
+	void ReportSources();
 
 	Node& m_node;
 	SearchType m_type;
@@ -149,7 +151,9 @@ private:
 	uint32_t m_lastAnswer = 0; ///< the same; 0 before the first one
 	uint32_t m_completed_peers = 0;
 	uint32_t m_answers = 0;
-	std::optional<uint8_t> m_lowestLoad; ///< in percent, of all others who have stored something
+	std::vector<uint32_t> m_sourceCounts; ///< of the published file, by each node that has stored it
+	std::vector<uint32_t> m_copyCounts;   ///< the same, of its complete sources
+	std::optional<uint8_t> m_lowestLoad;  ///< in percent, of all others who have stored something
 	bool m_isWaiting = false;
 	bool m_stopping = false; ///< there is nothing left to ask for
 };

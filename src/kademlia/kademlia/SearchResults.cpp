@@ -151,6 +151,24 @@ bool CSearch::ProcessResultNotes(const CUInt128& id, const TagList& tags)
 	return true;
 }
 
+void CSearch::ReportSources()
+{
+	CKnownFile* const file = m_sourceCounts.empty() ? nullptr : FindFile();
+	if (file == nullptr) {
+		return;
+	}
+	const auto takeMedian = [](std::vector<uint32_t>& counts) {
+		const auto middle = counts.begin() + static_cast<std::ptrdiff_t>((counts.size() - 1) / 2);
+		std::ranges::nth_element(counts, middle);
+		return *middle;
+	};
+	const uint32_t total = takeMedian(m_sourceCounts);
+	const uint32_t complete = takeMedian(m_copyCounts);
+	file->ReportSources(total, complete);
+	LOG_DEBUG(LogCategory::KadPublish, CFormat("#%i: known file %s published (sources ~ %u/%u)") % m_id %
+	                                       file->GetFileName().GetPrintable() % complete % total);
+}
+
 void CSearch::ProcessPublishResult(CMemFile& in, const CI2PAddress& from)
 {
 	const auto found = FindRequested(from);
@@ -161,11 +179,9 @@ void CSearch::ProcessPublishResult(CMemFile& in, const CI2PAddress& from)
 	if (m_type == SearchType::StoreFile) {
 		const uint32_t total = in.ReadUInt32();
 		const uint32_t complete = in.ReadUInt32();
-		if (CKnownFile* const file = FindFile()) {
-			file->ReportSources(total, complete);
-			LOG_DEBUG(LogCategory::KadPublish,
-			    CFormat("#%i: processPublishResult: known file %s published (sources ~ %u/%u)") % m_id %
-			        file->GetFileName().GetPrintable() % complete % total);
+		if (!found->second.hasCompleted) {
+			m_sourceCounts.push_back(total);
+			m_copyCounts.push_back(complete);
 		}
 	}
 	if (in.GetAvailable() > 0) {

@@ -387,6 +387,27 @@ TEST(KadNetwork, FewQuestionsLeadToTheNodesThatAreClosest)
 	EXPECT_LE(questions, FILES * 12) << "ten nodes that store it, and a few on the way";
 }
 
+TEST(KadNetwork, NoNodeInventsSourcesForTheFilesOfOthers)
+{
+	TestNetwork network;
+	network.Build(30);
+	unsigned answers = 0;
+	network.tamper = [&](std::vector<uint8_t>& bytes) {
+		constexpr std::size_t COUNTS = 18;      // behind the opcode and the file
+		constexpr std::size_t OF_KEYWORDS = 19; // their answers have none
+		if (bytes[1] == KADEMLIA2_PUBLISH_RES && bytes.size() > OF_KEYWORDS && ++answers == 2) {
+			std::fill_n(bytes.begin() + COUNTS, 2 * sizeof(uint32_t), uint8_t{0xFF});
+		}
+	};
+	const CMD4Hash hash = FileHashOf(7);
+	TestNode& node = *network.nodes[3];
+	node.Share("Sunrise.avi", hash);
+	node.Publish(hash);
+	network.Run(6min);
+	EXPECT_GE(answers, 8);
+	EXPECT_EQ(node.files[hash]->GetTotalSources(), 1);
+}
+
 TEST(KadNetwork, AWordHasARestOnlyWhenNobodyHasRoomForIt)
 {
 	TestNetwork network;
