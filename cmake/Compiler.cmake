@@ -44,5 +44,6 @@ if(ORVEX_SANITIZE)
 	# GCC takes the sanitizer's own code for a use of unset values; the other builds still warn.
 	add_compile_options(-Wno-maybe-uninitialized)
 	# At a fixed address the sanitizers' tables need no relocation, which took half of a program's start.
-	add_link_options(-fsanitize=${ORVEX_SANITIZE} -no-pie)
+	set(is_program $<STREQUAL:$<TARGET_PROPERTY:TYPE>,EXECUTABLE>)
+	add_link_options(-fsanitize=${ORVEX_SANITIZE} $<${is_program}:-no-pie>)
 endif()
