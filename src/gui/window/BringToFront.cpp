@@ -1,10 +1,12 @@
 #include "gui/window/BringToFront.h"
 
+#include <algorithm>
 #include <functional>
 
 #include <wx/dialog.h>
 #include <wx/frame.h>
 #include <wx/utils.h>
+#include <wx/weakref.h>
 
 #include "gui/widgets/GtkFunction.h"
 
@@ -79,13 +81,26 @@ void StayAboveOthers(wxDialog& dialog)
 	dialog.CallAfter([&dialog] { // a message has no window before it is shown
 		void* const own = dialog.GetHandle();
 		void* front = nullptr;
-		ForEachOwned([&](void* window, void* owner) {
-			if (window != own && owner != own && IsOpenDialog(window)) {
+		void* owner = nullptr;
+		ForEachOwned([&](void* window, void* itsOwner) {
+			if (window == own) {
+				owner = itsOwner;
+			} else if (itsOwner != own && IsOpenDialog(window)) {
 				front = window;
 			}
 		});
-		if (own != nullptr && front != nullptr) {
-			SetOwner(own, front);
+		if (own == nullptr || front == nullptr) {
+			return;
+		}
+		SetOwner(own, front);
+		const auto below = std::ranges::find(wxTopLevelWindows, front, &wxWindow::GetHandle);
+		if (below != wxTopLevelWindows.end()) {
+			(*below)->Bind(wxEVT_ICONIZE, [=, message = wxWeakRef(&dialog)](wxIconizeEvent& event) {
+				if (message && message->GetHandle() == own) { // or it would vanish with that one
+					SetOwner(own, event.IsIconized() ? owner : front);
+				}
+				event.Skip();
+			});
 		}
 	});
 }

@@ -37,12 +37,19 @@ TEST(BringToFront, ADialogDoesNotVanishWithAMinimisedOne)
 	wxDialog settings(window, wxID_ANY, "");
 	settings.Show();
 	ASSERT_TRUE(loop.RunUntil([&] { return window->IsActive() || settings.IsActive(); }));
+	wxDialog first(window, wxID_ANY, "");
+	wxDialog second(window, wxID_ANY, "");
+	const auto show = [](wxDialog& message) {
+		StayAboveOthers(message);
+		message.Show();
+		PaintAll();
+	};
+	show(first);
 	settings.Iconize();
 	ASSERT_TRUE(loop.RunUntil([&] { return settings.IsIconized(); }));
-	wxDialog message(window, wxID_ANY, "");
-	StayAboveOthers(message);
-	message.Show();
-	PaintAll();
-	EXPECT_EQ(getOwner(message.GetHandle()), window->GetHandle());
+	EXPECT_EQ(getOwner(first.GetHandle()), window->GetHandle());
+	first.Hide();
+	show(second);
+	EXPECT_EQ(getOwner(second.GetHandle()), window->GetHandle());
 	window->Destroy();
 }
