@@ -33,15 +33,16 @@ constexpr unsigned STORE_PERIOD = 3; ///< in seconds
 /// Nobody has read a warning sooner.
 constexpr std::chrono::seconds LEAST_READING{1};
 
-/// Texts of the daemon, and names that strangers gave, stand in messages. These may open at any time.
-class CMessageFitter : public wxModalDialogHook {
+/// Each dialog passes here before it opens, which may be at any time.
+class CDialogGate : public wxModalDialogHook {
 public:
-	CMessageFitter() { Register(); }
+	CDialogGate() { Register(); }
 
 private:
 	int Enter(wxDialog* dialog) override
 	{
 		if (auto* message = dynamic_cast<wxMessageDialog*>(dialog)) {
+			// The daemon's texts, and names that strangers gave, stand in it.
 			message->SetMessage(FitIntoBox(message->GetMessage()));
 		}
 		StayAboveOthers(*dialog);
@@ -125,7 +126,7 @@ bool CtarvoRemoteGuiApp::OnInit()
 	delete wxLog::SetActiveTarget(new CLoggerTarget);
 	CUserEvents::UseGUICommands();
 	SetExitOnFrameDelete(false); // the login has no window
-	m_messageFitter = std::make_unique<CMessageFitter>();
+	m_dialogGate = std::make_unique<CDialogGate>();
 	m_pollTimer.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { OnPollTimer(); });
 	m_connect.reset(new CRemoteConnect(
 	    std::bind_front(&CtarvoRemoteGuiApp::OnConnectionNews, this), WindowSettings::ECZlib));

@@ -53,7 +53,7 @@ private:
 	int ShowAlert(const wxString& message, const wxString& title, int flags);
 
 	CGuiLogger m_logger;
-	std::unique_ptr<wxModalDialogHook> m_messageFitter;
+	std::unique_ptr<wxModalDialogHook> m_dialogGate;
 	int m_startResult = EXIT_FAILURE;
 	wxLocale m_locale;
 	CoreLogin m_login;
