@@ -10,6 +10,7 @@
 #include "data/ProtocolNumbers.h"
 #include "kademlia/kademlia/Node.h"
 #include "kademlia/kademlia/Search.h"
+#include "libs/common/ContainerHelpers.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "prefs/Preferences.h"
@@ -157,13 +158,8 @@ void CSearch::ReportSources()
 	if (file == nullptr) {
 		return;
 	}
-	const auto takeMedian = [](std::vector<uint32_t>& counts) {
-		const auto middle = counts.begin() + static_cast<std::ptrdiff_t>((counts.size() - 1) / 2);
-		std::ranges::nth_element(counts, middle);
-		return *middle;
-	};
-	const uint32_t total = takeMedian(m_sourceCounts);
-	const uint32_t complete = takeMedian(m_copyCounts);
+	const uint32_t total = GetMedian(m_sourceCounts);
+	const uint32_t complete = GetMedian(m_copyCounts);
 	file->ReportSources(total, complete);
 	LOG_DEBUG(LogCategory::KadPublish, CFormat("#%i: known file %s published (sources ~ %u/%u)") % m_id %
 	                                       file->GetFileName().GetPrintable() % complete % total);

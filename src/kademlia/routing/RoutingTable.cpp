@@ -9,6 +9,7 @@
 #include "daemon/net/Network.h"
 #include "data/MD4.h"
 #include "data/MemFile.h"
+#include "libs/common/ContainerHelpers.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "prefs/Preferences.h"
@@ -255,9 +256,7 @@ uint32_t CRoutingTable::EstimateUsers() const
 	// Somebody may have put many of his own next to us, but not to most of the ids that chance has chosen.
 	std::vector<uint32_t> estimates(m_estimates.begin(), m_estimates.end());
 	estimates.push_back(CountUsers(NEIGHBOURS, closest.rbegin()->first));
-	const auto median = estimates.begin() + static_cast<std::ptrdiff_t>((estimates.size() - 1) / 2);
-	std::ranges::nth_element(estimates, median);
-	return *median;
+	return GetMedian(std::move(estimates));
 }
 
 void CRoutingTable::OnMeasured(std::size_t nodes, const CUInt128& distance)

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <vector>
 
 /// Removes every element equal to the value and returns their number. The value is a copy, since it often
 /// comes from the container itself.
@@ -21,4 +22,13 @@ bool EraseFirstValue(Container& container, const typename Container::value_type&
 	}
 	container.erase(found);
 	return true;
+}
+
+/// The one in the middle, or the lower of two. There must be a value.
+template <typename Value>
+Value GetMedian(std::vector<Value> values)
+{
+	const auto middle = values.begin() + static_cast<std::ptrdiff_t>((values.size() - 1) / 2);
+	std::ranges::nth_element(values, middle);
+	return *middle;
 }
