@@ -26,3 +26,14 @@ void CopyFeedbackToClipboard(const wxString& files)
 		    files);
 	}
 }
+
+wxString JoinLines(const wxString& destination)
+{
+	wxString whole;
+	for (const wxUniChar character : destination) {
+		if (!wxIsspace(character)) {
+			whole += character;
+		}
+	}
+	return whole;
+}

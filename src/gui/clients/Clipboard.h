@@ -7,3 +7,6 @@ void CopyTextToClipboard(const wxString& text);
 
 /// The same with what the user tells others of his files, below his name.
 void CopyFeedbackToClipboard(const wxString& files);
+
+/// A pasted destination as it was before a mail broke it into lines.
+[[nodiscard]] wxString JoinLines(const wxString& destination);

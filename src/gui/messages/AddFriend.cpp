@@ -44,7 +44,8 @@ CAddFriend::CAddFriend(wxWindow* parent, CMirror& mirror)
 
 void CAddFriend::OnAdd()
 {
-	const CI2PAddress dest = CI2PAddress::FromDestinationText(GetText(IDW_FRIEND_DESTINATION).utf8_string());
+	const CI2PAddress dest =
+	    CI2PAddress::FromDestinationText(JoinLines(GetText(IDW_FRIEND_DESTINATION)).utf8_string());
 	if (!dest.IsValid()) {
 		Refuse(_("You have to enter a valid Destination!"));
 		return;

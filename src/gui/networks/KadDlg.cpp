@@ -36,7 +36,7 @@ std::vector<CListColumn<CI2PAddress>> GetColumns()
 /// Not valid when the text is none.
 CI2PAddress ReadDestination(const wxString& text)
 {
-	return CI2PAddress::FromDestinationText(wxString(text).Trim().Trim(false).utf8_string());
+	return CI2PAddress::FromDestinationText(JoinLines(text).utf8_string());
 }
 
 /// It scrolls in a window that is too small for it.

@@ -2,6 +2,7 @@
 
 #include <wx/textctrl.h>
 
+#include "gui/clients/Clipboard.h"
 #include "gui/clients/HasConnection.h"
 #include "gui/layout/Layout.h"
 #include "gui/mirror/Mirror.h"
@@ -86,7 +87,7 @@ void CServerPage::OnAddServer()
 {
 	auto& name = *static_cast<wxTextCtrl*>(FindWindow(IDW_SERVER_NAME));
 	auto& dest = *static_cast<wxTextCtrl*>(FindWindow(IDW_SERVER_DEST));
-	const wxString text = dest.GetValue().Trim().Trim(false);
+	const wxString text = JoinLines(dest.GetValue());
 	if (text.empty()) {
 		AddLogLine(_("Server not added: No IP or hostname specified."), LOG_CRITICAL);
 		return;

@@ -86,9 +86,9 @@ TEST_F(ChatWndTest, AFriendIsAddedByHisDestination)
 		bool isAdded;
 	};
 	const wxString valid = Destination(1).GetText();
-	for (const Case& each :
-	    std::initializer_list<Case>{{"", "", false}, {"name.i2p", "", false}, {valid, "0123", false},
-	        {" " + valid + "\n", "", true}, {valid, "0123456789abcdefABCDEF0123456789", true}}) {
+	for (const Case& each : std::initializer_list<Case>{{"", "", false}, {"name.i2p", "", false},
+	         {valid, "0123", false}, {" " + valid.Left(70) + "\n" + valid.Mid(70) + "\n", "", true},
+	         {valid, "0123456789abcdefABCDEF0123456789", true}}) {
 		CAddFriend dialog(&window.GetFrame(), mirror);
 		TypeInto(dialog, IDW_FRIEND_DESTINATION, each.destination);
 		TypeInto(dialog, IDW_FRIEND_HASH, each.hash);

@@ -52,7 +52,7 @@ TEST_F(ServerWndTest, WhatIsNoDestinationStaysInItsField)
 	auto& field = window.Get<wxTextCtrl>(IDW_SERVER_DEST);
 	for (const auto& [text, isSent] : std::initializer_list<std::pair<wxString, bool>>{{"", false},
 	         {Destination(1).GetText().Left(400), false}, {wxString('!', CI2PAddress::TEXT_SIZE), false},
-	         {Destination(1).GetText() + "\n", true}}) {
+	         {Destination(1).GetText().insert(70, "\n") + "\n", true}}) {
 		field.SetValue(text);
 		window.Press(IDW_SERVER_ADD);
 		EXPECT_EQ(CountWaiting(EC_OP_SERVER_ADD), isSent ? 1U : 0U) << text;
@@ -136,7 +136,7 @@ TEST_F(ServerWndTest, NobodyWaitsForHisOwnDestinationToAnswer)
 	EXPECT_TRUE(window.Get(IDW_KAD_COPY_DEST).IsEnabled());
 	const Answers ok(wxID_OK);
 	for (const uint8_t pasted : {uint8_t{1}, uint8_t{2}}) {
-		window.Get<wxTextCtrl>(IDW_KAD_DEST).SetValue(Destination(pasted).GetText());
+		window.Get<wxTextCtrl>(IDW_KAD_DEST).SetValue(Destination(pasted).GetText().insert(70, "\n"));
 		window.Press(IDW_KAD_BOOTSTRAP);
 		EXPECT_EQ(CountWaiting(EC_OP_KAD_BOOTSTRAP_FROM_DEST), pasted - 1U);
 	}
