@@ -20,8 +20,6 @@ std::vector<CListColumn<FileRatingEntry>> GetColumns()
 	    {_("File Name"), 130, "", [](const E& e) { return e.fileName; }, By(&E::fileName)},
 	    {_("Rating"), _("Invalid / Corrupt / Fake"), "", [](const E& e) { return GetRatingText(e.rating); },
 	        By(&E::rating)},
-	    {_("Has Sent"), _("Some of it"), "",
-	        [](const E& e) { return e.hasGiven ? _("Some of it") : _("Nothing"); }, By(&E::hasGiven)},
 	    {_("Comment"), 340, "", [](const E& e) { return e.comment; }, By(&E::comment),
 	        [](CListCell& cell, const E& e) { cell.DrawText(e.comment); }},
 	};

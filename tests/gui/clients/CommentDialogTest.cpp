@@ -5,13 +5,9 @@
 #include <wx/textctrl.h>
 
 #include "gui/clients/Clipboard.h"
-#include "gui/clients/CommentDialogLst.h"
-#include "gui/list/VarkListCtrl.h"
 #include "gui/mirror/DescribedTags.h"
 #include "gui/mirror/WindowTest.h"
 #include "support/window/Controls.h"
-#include "support/window/Hands.h"
-#include "support/window/Spoken.h"
 
 using CommentDialogTest = WindowTest;
 
@@ -44,23 +40,4 @@ TEST_F(CommentDialogTest, TheUsersOpinionGoesToTheDaemon)
 	GetControl<wxChoice>(dialog, IDW_COMMENT_RATING).SetSelection(4);
 	PressButton(dialog, IDW_COMMENT_APPLY);
 	EXPECT_EQ(Describe(core.TakeLast().GetChildren()), "0400=0000 040e='good' 040f=4");
-}
-
-TEST_F(CommentDialogTest, WhoeverPraisesAFileAndHasSentNothingOfItIsKnownByThat)
-{
-	CECTag comments(EC_TAG_PARTFILE_COMMENTS, 1U);
-	for (const char* user : {"ann", "liar"}) {
-		comments.AddTag(CECTag(EC_TAG_PARTFILE_COMMENTS, user));
-		comments.AddTag(CECTag(EC_TAG_PARTFILE_COMMENTS, "film.avi"));
-		comments.AddTag(CECTag(EC_TAG_PARTFILE_COMMENTS, 5U));
-		comments.AddTag(CECTag(EC_TAG_PARTFILE_COMMENTS, "the best"));
-	}
-	Tell({WithChildren(CECTag(EC_TAG_PARTFILE, 1U), {std::move(comments)})});
-	CCommentDialogLst dialog(nullptr, mirror, 1);
-	dialog.Show();
-	auto& list = GetControl<CVarkListCtrl>(dialog, IDW_COMMENTLIST_LIST);
-	PressKey(list, WXK_HOME);
-	EXPECT_NE(GetSpokenAtFocus(list).find("Has Sent: Some of it"), std::string::npos);
-	PressKey(list, WXK_END);
-	EXPECT_NE(GetSpokenAtFocus(list).find("Has Sent: Nothing"), std::string::npos);
 }
