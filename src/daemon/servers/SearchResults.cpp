@@ -88,7 +88,7 @@ bool CSearchResults::AddToList(std::unique_ptr<CSearchFile> file, const wxString
 
 void CSearchResults::UpdateStatus(CSearchFile& file) const
 {
-	file.SetDownloadStatus(m_servers.user->GetFileState(file.GetFileHash()));
+	file.SetDownloadStatus(m_servers.user->GetFileState(file.GetFileHash(), file.GetFileSize()));
 }
 
 void CSearchResults::UpdateSearchFileByHash(const CMD4Hash& hash)

@@ -35,7 +35,8 @@ public:
 	    const CI2PAddress& /*peer*/, const CMD4Hash& /*userHash*/, uint8_t /*options*/)
 	{
 	}
-	[[nodiscard]] virtual FoundFileState GetFileState(const CMD4Hash& /*file*/) const
+	/// @param size that somebody says it has: liars offer files with a wrong one
+	[[nodiscard]] virtual FoundFileState GetFileState(const CMD4Hash& /*file*/, uint64_t /*size*/) const
 	{
 		return FoundFileState::New;
 	}

@@ -76,14 +76,17 @@ void CTransfers::OnCallbackRequested(const CI2PAddress& peer, const CMD4Hash& us
 	clientlist->CallForServer(peer, userHash, options);
 }
 
-FoundFileState CTransfers::GetFileState(const CMD4Hash& file) const
+FoundFileState CTransfers::GetFileState(const CMD4Hash& file, uint64_t size) const
 {
 	const CPartFile* download = downloadqueue->GetFileByID(file);
+	const CKnownFile* ours = download;
+	ours = ours != nullptr ? ours : knownfiles->FindKnownFileByID(file);
+	const bool isOurs = ours != nullptr && ours->GetFileSize() == size;
 	const bool isCanceled = canceledfiles->IsCanceledFile(file);
-	if (download != nullptr && download->IsPartFile()) {
+	if (isOurs && ours == download && download->IsPartFile()) {
 		return isCanceled ? FoundFileState::DownloadingCanceled : FoundFileState::Downloading;
 	}
-	if (download != nullptr || knownfiles->FindKnownFileByID(file) != nullptr) {
+	if (isOurs) {
 		return FoundFileState::Known;
 	}
 	return isCanceled ? FoundFileState::Canceled : FoundFileState::New;

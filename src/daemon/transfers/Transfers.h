@@ -52,7 +52,7 @@ public:
 	void OnSourcesFound(
 	    const CMD4Hash& file, std::span<const ServerSource> sources, const CI2PAddress& server) override;
 	void OnCallbackRequested(const CI2PAddress& peer, const CMD4Hash& userHash, uint8_t options) override;
-	[[nodiscard]] FoundFileState GetFileState(const CMD4Hash& file) const override;
+	[[nodiscard]] FoundFileState GetFileState(const CMD4Hash& file, uint64_t size) const override;
 
 	Servers& servers;
 	Network& network;

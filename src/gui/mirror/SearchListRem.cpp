@@ -148,19 +148,19 @@ void CSearchListRem::FollowFiles(const MirrorChanges::Ids& files)
 	if (files.empty() || m_results.empty()) {
 		return;
 	}
-	std::map<CMD4Hash, FoundFileState> states;
+	std::map<std::pair<CMD4Hash, uint64_t>, FoundFileState> states; // by hash and size
 	for (const uint64_t id : files) {
 		if (const CKnownFile* const file = m_mirror.knownfiles.Find(id)) {
-			states[file->hash] = FoundFileState::Known;
+			states[{file->hash, file->size}] = FoundFileState::Known;
 		}
 	}
 	for (const CPartFile& download : m_mirror.knownfiles.GetDownloads()) {
 		if (download.status != PartFileStatus::Complete) {
-			states[download.hash] = FoundFileState::Downloading;
+			states[{download.hash, download.size}] = FoundFileState::Downloading;
 		}
 	}
 	const auto getStatus = [&states](const CSearchFile& result) {
-		const auto state = states.find(result.hash);
+		const auto state = states.find({result.hash, result.size});
 		if (state != states.end()) {
 			return state->second;
 		}

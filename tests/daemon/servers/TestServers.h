@@ -35,7 +35,7 @@ struct FakeServerUser : CServerUser {
 		sources += found.size();
 	}
 	void OnCallbackRequested(const CI2PAddress&, const CMD4Hash&, uint8_t) override { ++callbacks; }
-	[[nodiscard]] FoundFileState GetFileState(const CMD4Hash& file) const override
+	[[nodiscard]] FoundFileState GetFileState(const CMD4Hash& file, uint64_t /*size*/) const override
 	{
 		const auto state = states.find(file);
 		return state != states.end() ? state->second : FoundFileState::New;

@@ -166,6 +166,15 @@ TEST_F(Downloader, TakeTheSourcesThatASearchHasNamed)
 	EXPECT_EQ(file.GetSourceCount(), 3U) << "though it is in the list already";
 }
 
+TEST_F(Downloader, AFileIsStillNewInSearchesWhenALiarsWrongSizeOfItIsDownloaded)
+{
+	ASSERT_TRUE(Queue().AddLink(LinkTo("a", '1')));
+	const CPartFile& file = *Queue().CopyFileList().front();
+	const uint64_t size = file.GetFileSize();
+	EXPECT_EQ(peer.transfers.GetFileState(file.GetFileHash(), size), FoundFileState::Downloading);
+	EXPECT_EQ(peer.transfers.GetFileState(file.GetFileHash(), size + 1), FoundFileState::New);
+}
+
 TEST_F(Downloader, HaveThePriorityOfTheirCategory)
 {
 	for (const uint8_t priority : std::vector<uint8_t>{0, 3, 4}) {
