@@ -13,6 +13,7 @@
 #include "daemon/servers/ServerUDPSocket.h"
 #include "daemon/servers/Servers.h"
 #include "data/DataToText.h"
+#include "data/Keywords.h"
 #include "data/MemFile.h"
 #include "data/ProtocolNumbers.h"
 #include "kademlia/kademlia/Kademlia.h"
@@ -58,6 +59,8 @@ wxString CSearchList::StartNewSearch(uint32_t searchId, SearchPlace place, const
 	m_searchPlace = place;
 	m_typeFilter =
 	    params.fileType == "Pro" || params.fileType.IsSameAs("Any", false) ? wxString() : params.fileType;
+	const wxString extension = ReadExtension(params.fileExtension);
+	m_ending = extension.empty() ? wxString() : ToComparableForm("." + extension);
 	if (place == KadSearch) {
 		return StartKadSearch(params, request);
 	}
@@ -252,9 +255,11 @@ void CSearchList::OnEnd(uint32_t search, uint32_t /*answers*/)
 
 bool CSearchList::AddResult(SearchRecord record, const CI2PAddress& server)
 {
-	return results.AddToList(std::make_unique<CSearchFile>(
-	                             std::move(record), m_currentSearchId, server, m_searchPlace == KadSearch),
-	    m_typeFilter);
+	auto file = std::make_unique<CSearchFile>(
+	    std::move(record), m_currentSearchId, server, m_searchPlace == KadSearch);
+	const bool hasEnding =
+	    m_ending.empty() || ToComparableForm(file->GetFileName().GetPrintable()).EndsWith(m_ending);
+	return hasEnding && results.AddToList(std::move(file), m_typeFilter);
 }
 
 void CSearchList::RemoveResults(uint32_t searchId)

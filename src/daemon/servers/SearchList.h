@@ -96,6 +96,7 @@ private:
 	uint32_t m_currentSearchId = 0;
 	SearchPlace m_searchPlace = LocalSearch;
 	wxString m_typeFilter;        ///< that results must have; empty for any
+	wxString m_ending;            ///< that their names must have, in comparable form
 	bool m_searchRunning = false; ///< on servers
 	std::deque<ServerRequest> m_requests;
 	std::set<uint32_t> m_kadSearches; ///< Kad's own ids of it, while it runs

@@ -111,15 +111,6 @@ Writer Number(uint8_t tag, uint64_t value, Comparison comparison, SearchReader r
 	};
 }
 
-/// People type "mp3", ".mp3" or "*.mp3".
-wxString ReadExtension(const wxString& typed)
-{
-	wxString extension = ToCommonForm(typed).Trim().Trim(false);
-	extension.StartsWith("*", &extension);
-	extension.StartsWith(".", &extension);
-	return extension;
-}
-
 std::vector<Writer> ConditionsOf(const CSearchParams& params, SearchReader reader)
 {
 	const bool isForKad = reader == SearchReader::Kad;
@@ -147,6 +138,14 @@ std::vector<Writer> ConditionsOf(const CSearchParams& params, SearchReader reade
 }
 
 } // namespace
+
+wxString ReadExtension(const wxString& typed)
+{
+	wxString extension = ToCommonForm(typed).Trim().Trim(false);
+	extension.StartsWith("*", &extension);
+	extension.StartsWith(".", &extension);
+	return extension;
+}
 
 SearchRequest CreateSearchData(const CSearchParams& params, SearchReader reader)
 {

@@ -16,4 +16,7 @@ struct SearchRequest {
 	std::vector<wxString> errors; ///< for the user; there is no request when there is one
 };
 
+/// People type "mp3", ".mp3" or "*.mp3".
+[[nodiscard]] wxString ReadExtension(const wxString& typed);
+
 [[nodiscard]] SearchRequest CreateSearchData(const CSearchParams& params, SearchReader reader);

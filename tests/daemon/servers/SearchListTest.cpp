@@ -83,6 +83,14 @@ struct SearchList : testing::Test {
 
 } // namespace
 
+TEST_F(SearchList, WhoLooksForAviFilesIsNotGivenPrograms)
+{
+	EXPECT_EQ(list.StartNewSearch(ID, LocalSearch, {.text = "film", .fileExtension = "*.avi"}), "");
+	server.Send(Answer({"film.avi", "film.avi.exe", "Film.AVI", "avi"}));
+	ASSERT_TRUE(WaitForEnd());
+	EXPECT_EQ(Names(), "film.avi Film.AVI ");
+}
+
 TEST_F(SearchList, FilesWhatTheServerFinds)
 {
 	CMD4Hash known;
