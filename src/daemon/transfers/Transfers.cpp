@@ -79,17 +79,15 @@ void CTransfers::OnCallbackRequested(const CI2PAddress& peer, const CMD4Hash& us
 FoundFileState CTransfers::GetFileState(const CMD4Hash& file, uint64_t size) const
 {
 	const CPartFile* download = downloadqueue->GetFileByID(file);
-	const CKnownFile* ours = download;
-	ours = ours != nullptr ? ours : knownfiles->FindKnownFileByID(file);
-	const bool isOurs = ours != nullptr && ours->GetFileSize() == size;
+	const CKnownFile* ours = download != nullptr ? download : knownfiles->FindKnownFileByID(file);
 	const bool isCanceled = canceledfiles->IsCanceledFile(file);
-	if (isOurs && ours == download && download->IsPartFile()) {
-		return isCanceled ? FoundFileState::DownloadingCanceled : FoundFileState::Downloading;
+	if (ours == nullptr || ours->GetFileSize() != size) {
+		return isCanceled ? FoundFileState::Canceled : FoundFileState::New;
 	}
-	if (isOurs) {
+	if (!ours->IsPartFile()) {
 		return FoundFileState::Known;
 	}
-	return isCanceled ? FoundFileState::Canceled : FoundFileState::New;
+	return isCanceled ? FoundFileState::DownloadingCanceled : FoundFileState::Downloading;
 }
 
 std::chrono::milliseconds CTransfers::Now() const
