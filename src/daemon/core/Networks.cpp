@@ -99,7 +99,7 @@ void CNetworks::StartKad()
 {
 	if (!CPreferences::ConnectToKad) {
 		AddLogLine(_("Kad network disabled on preferences, not connecting."), LOG_CRITICAL);
-	} else if (!m_network.endpoints.m_networkReady || !m_network.ipfilter->IsReady()) {
+	} else if (!m_network.IsReady()) {
 		m_mustStartKad = true;
 	} else {
 		Start();
@@ -128,7 +128,7 @@ void CNetworks::StopKad()
 
 void CNetworks::BootstrapKad(const CI2PAddress& contact)
 {
-	m_mustStartKad = !m_network.endpoints.m_networkReady || !m_network.ipfilter->IsReady();
+	m_mustStartKad = !m_network.IsReady();
 	if (!m_mustStartKad) { // until then everybody is blocked
 		Start();
 		AddLogLine(IsConnectedKad() ? _("Already connected to Kad.")

@@ -27,6 +27,11 @@ Network::~Network()
 	throttler->EndThread(); // it sends through the sockets that go now
 }
 
+bool Network::IsReady() const
+{
+	return endpoints.m_networkReady && ipfilter->IsReady();
+}
+
 const char* Network::FindObstacle(const CI2PAddress& peer) const
 {
 	if (!peer.IsValid()) {

@@ -21,6 +21,8 @@ struct Network {
 	Network(const Network&) = delete;
 	Network& operator=(const Network&) = delete;
 
+	/// We can reach others, and know whom we keep away.
+	[[nodiscard]] bool IsReady() const;
 	/// Why nobody talks with a peer who is there; or null.
 	[[nodiscard]] const char* FindObstacle(const CI2PAddress& peer) const;
 

@@ -45,8 +45,7 @@ CServerConnect::~CServerConnect() = default;
 
 bool CServerConnect::MustWait(std::function<void()> connect)
 {
-	const Network& network = m_servers.network;
-	const bool mustWait = !network.endpoints.m_networkReady || !network.ipfilter->IsReady();
+	const bool mustWait = !m_servers.network.IsReady();
 	if (mustWait) {
 		m_whenReady = std::move(connect);
 	}

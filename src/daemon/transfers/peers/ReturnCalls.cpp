@@ -6,7 +6,6 @@
 #include <string>
 
 #include "daemon/files/SourceExchange.h"
-#include "daemon/net/IPFilter.h"
 #include "daemon/net/Network.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/peers/ClientList.h"
@@ -77,8 +76,7 @@ void CReturnCalls::Start()
 
 void CReturnCalls::Process(std::chrono::milliseconds now)
 {
-	const Network& network = m_transfers.network;
-	if (!network.endpoints.m_networkReady || !network.ipfilter->IsReady()) {
+	if (!m_transfers.network.IsReady()) {
 		return;
 	}
 	if (!m_toCall.empty()) {
