@@ -256,10 +256,16 @@ void CECServerSocket::Kill()
 
 void CECServerSocket::CloseOthers() const
 {
-	const std::vector<CECServerSocket*> sockets = m_connections->sockets; // each leaves the list
-	for (CECServerSocket* const socket : sockets) {
-		if (socket != this && socket->IsAuthorized()) {
-			socket->CloseConnection();
-		}
+	std::vector<CECServerSocket*> others = m_connections->sockets; // each leaves the list
+	std::erase_if(
+	    others, [this](CECServerSocket* socket) { return socket == this || !socket->IsAuthorized(); });
+	if (!others.empty()) {
+		AddLogLine(
+		    _("The password for remote controls is new: all others were logged out. A web server reads "
+		      "it when it is started again."),
+		    LOG_CRITICAL);
+	}
+	for (CECServerSocket* const socket : others) {
+		socket->CloseConnection();
 	}
 }

@@ -74,7 +74,7 @@ public:
 	void PushUpdates();
 	/// Closes the connection without a line in the log.
 	void Kill();
-	/// All other remote controls have to log in again.
+	/// All other remote controls have to log in again, with the new password.
 	void CloseOthers() const;
 
 private:

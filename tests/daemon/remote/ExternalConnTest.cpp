@@ -132,6 +132,7 @@ TEST(ExternalConn, WithANewPasswordOnlyWhoeverHasSetItStaysLoggedIn)
 	EXPECT_EQ(user.Ask({EC_OP_SET_PREFERENCES, {std::move(group)}}).GetOpCode(), EC_OP_NOOP);
 
 	EXPECT_TRUE(thief.Bytes().IsClosedByPeer());
+	EXPECT_TRUE(server.log.Contains("all others were logged out"));
 	EXPECT_EQ(user.Ask(EC_OP_GET_CONNSTATE).GetOpCode(), EC_OP_DATA);
 	EXPECT_EQ(RemoteClient(server.loop, server.Port()).LogIn(RemoteServer::Password()).GetOpCode(),
 	    EC_OP_AUTH_FAIL);
