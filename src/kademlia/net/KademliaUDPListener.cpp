@@ -47,7 +47,8 @@ void CKademliaUDPListener::ProcessPacket(const ReceivedDatagram& datagram)
 	if (!own.datagramDest.IsValid()) {
 		return; // the endpoints are just coming up: we can't tell yet who we are
 	}
-	if (datagram.sender == own.datagramDest || datagram.bytes.size() < CPacket::UDP_HEADER_SIZE) {
+	if (datagram.sender == own.datagramDest || datagram.bytes.size() < CPacket::UDP_HEADER_SIZE ||
+	    m_node.routing.IsFiltered(datagram.sender)) {
 		return;
 	}
 	const uint8_t opcode = datagram.bytes[1];

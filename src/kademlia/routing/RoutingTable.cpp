@@ -304,6 +304,10 @@ CRoutingTable::DueWork CRoutingTable::Process(uint32_t now, uint32_t lastHeard, 
 void CRoutingTable::DropDeadContacts(CRoutingBin& bin, uint32_t now, uint32_t lastHeard)
 {
 	for (const ContactPtr& contact : std::vector(bin.GetEntries())) {
+		if (IsFiltered(contact->GetUDPDest())) { // the list may be newer than he
+			RemoveContact(*contact);
+			continue;
+		}
 		if (contact->GetExpireTime() == 0) {
 			contact->SetExpireTime(now);
 		}

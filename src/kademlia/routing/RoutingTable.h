@@ -61,7 +61,7 @@ public:
 		std::vector<ContactPtr> toPing;
 		std::optional<CUInt128> toLookUp; ///< an id in a region that we know too little of
 	};
-	/// Once a second. Drops contacts that don't answer any more.
+	/// Once a second. Drops contacts that don't answer any more, or are blocked now.
 	/// @param lastHeard when anybody has last sent something, 0 for never: it may be our own network
 	/// @param isSilent that was long ago
 	[[nodiscard]] DueWork Process(uint32_t now, uint32_t lastHeard, bool isSilent);

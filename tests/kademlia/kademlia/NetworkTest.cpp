@@ -483,6 +483,24 @@ TEST(KadNetwork, WhoStillAsksUsIsNotForgottenWhenOurPingsAreLost)
 	}
 }
 
+TEST(KadNetwork, WhomTheUserBlocksLaterGetsNoAnswerAndLosesHisPlace)
+{
+	TestNetwork network;
+	network.Build(5);
+	TestNode& user = *network.nodes.front();
+	ASSERT_GT(user.kad.GetContactCount(), 0U);
+	CPreferences::IpFilterClients = true; // before a list is loaded it blocks everybody
+	user.sent.clear();
+	CMemFile ping;
+	ping.WriteUInt8(OP_KADEMLIAHEADER);
+	ping.WriteUInt8(KADEMLIA2_PING);
+	Send(network, STRANGER, user.network.own.datagramDest, ping);
+	network.Run(2min);
+	EXPECT_EQ(user.sent[KADEMLIA2_PONG], 0U);
+	EXPECT_EQ(user.kad.GetContactCount(), 0U);
+	CPreferences::IpFilterClients = false;
+}
+
 TEST(KadNetwork, ANodeComesBackWithItsContactsAndItsId)
 {
 	TestNetwork network;
