@@ -397,12 +397,18 @@ void CtarvoDlg::OnClose(wxCloseEvent& event)
 
 void CtarvoDlg::Exit()
 {
-	if (CPreferences::ConfirmExit &&
-	    wxMessageBox(CFormat(_("Do you really want to exit %s?")) % GUI_NAMES.appName, _("Exit confirmation"),
-	        wxYES_NO, this) != wxYES) {
+	if (m_isAskingForExit) { // the tray's menu works meanwhile
+		ShowAgain();
 		return;
 	}
-	m_onExit();
+	m_isAskingForExit = true;
+	const bool isSure = !CPreferences::ConfirmExit ||
+	                    wxMessageBox(CFormat(_("Do you really want to exit %s?")) % GUI_NAMES.appName,
+	                        _("Exit confirmation"), wxYES_NO, this) == wxYES;
+	m_isAskingForExit = false;
+	if (isSure) {
+		m_onExit();
+	}
 }
 
 /// Only where it can come back. An open dialog would stay alone on the screen; it is minimised with its

@@ -78,6 +78,7 @@ private:
 	CTray m_tray;
 	ConnectAction m_action = ConnectAction::Connect;
 	Page m_page = Page::Transfers;
+	bool m_isAskingForExit = false;
 	bool m_hasSearchLinks = true; ///< the bar for links, which the tool of the search page hides and shows
 	/// In widths of a character. Pages can be lower than they like, but not narrower.
 	double m_leastWidth = 0;

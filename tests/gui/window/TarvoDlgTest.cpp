@@ -148,7 +148,8 @@ TEST_F(TarvoDlg, OnlyYesEndsTheProgram)
 {
 	CPreferences::ConfirmExit = true;
 	for (const auto& [answer, count] : {std::pair{wxID_NO, 0}, {wxID_CANCEL, 0}, {wxID_YES, 1}}) {
-		const Answers answers(answer);
+		int calls = 0; // he may choose "Exit" in the tray's menu, too
+		const Answers answers(answer, [&] { ++calls == 1 && window->Close(); });
 		window->Close();
 		EXPECT_EQ(answers.texts.size(), 1);
 		EXPECT_EQ(exits, count);
