@@ -47,6 +47,12 @@ wxString GetSpeed(const CPartFile& file)
 	return file.transferringSourceCount == 0 ? wxString() : GetSpeedText(Kilobytes(file.speed));
 }
 
+/// Until something comes in, the daemon tells when the download was made.
+uint32_t GetLastReception(const CPartFile& file)
+{
+	return file.transferred == 0 ? 0 : file.lastReception;
+}
+
 void DrawProgress(CListCell& cell, const CPartFile& file)
 {
 	if (CPreferences::ShowProgressBar) {
@@ -110,6 +116,6 @@ std::vector<CListColumn<CPartFile>> GetDownloadColumns()
 	    {_("Time Remaining"), FormatDuration(USUAL_SECONDS) + " (" + FormatByteCount(88'888'888'888) + ")",
 	        "r", GetRemainingText, By(GetRemainingForOrder)},
 	    {_("Last Seen Complete"), time, "c", AsTime<&F::lastSeenComplete>, By(&F::lastSeenComplete)},
-	    {_("Last Reception"), time, "R", AsTime<&F::lastReception>, By(&F::lastReception)},
+	    {_("Last Reception"), time, "R", AsTime<GetLastReception>, By(GetLastReception)},
 	};
 }

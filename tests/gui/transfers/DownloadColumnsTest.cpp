@@ -25,6 +25,16 @@ TEST(DownloadColumns, CompleteDownloadsStandBehindTheNumberedOnes)
 	EXPECT_GT(GetDownloadColumns().front().compare(complete, unfinished), 0);
 }
 
+TEST(DownloadColumns, ADownloadThatNeverReceivedAnythingShowsNoTimeOfIt)
+{
+	const CListColumn<CPartFile> time = GetDownloadColumns().back();
+	CPartFile file;
+	file.lastReception = 1'798'700'000; // when it was made
+	EXPECT_EQ(time.text(file), "Unknown");
+	file.transferred = 1;
+	EXPECT_TRUE(time.text(file).StartsWith("26/12/3")) << time.text(file);
+}
+
 TEST(DownloadColumns, NumbersAreWholeAtAnyTextSize)
 {
 	const EventLoop loop;
