@@ -55,8 +55,8 @@ void CTransfers::OnServerLost()
 void CTransfers::OnSourcesFound(
     const CMD4Hash& file, std::span<const ServerSource> sources, const CI2PAddress& server)
 {
-	CPartFile* download = downloadqueue->GetFileByID(file);
-	if (download == nullptr || !download->IsPartFile()) {
+	CPartFile* download = downloadqueue->FindUnfinished(file);
+	if (download == nullptr) {
 		return;
 	}
 	std::vector<NamedSource> named;
@@ -102,9 +102,6 @@ bool CTransfers::IsConnected() const
 
 CKnownFile* CTransfers::FindFile(const CMD4Hash& hash) const
 {
-	if (CKnownFile* file = sharedfiles->GetFileByID(hash)) {
-		return file;
-	}
-	CPartFile* download = downloadqueue->GetFileByID(hash);
-	return download != nullptr && download->IsPartFile() ? download : nullptr;
+	CKnownFile* const shared = sharedfiles->GetFileByID(hash);
+	return shared != nullptr ? shared : downloadqueue->FindUnfinished(hash);
 }

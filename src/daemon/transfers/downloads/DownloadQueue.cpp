@@ -104,8 +104,7 @@ void CDownloadQueue::TakeStored(const StoredDownloads& stored)
 
 void CDownloadQueue::Restore(const StoredDownload& stored)
 {
-	CPartFile* const present = GetFileByID(stored.met.fileHash);
-	if (present != nullptr && present->IsPartFile()) {
+	if (CPartFile* const present = FindUnfinished(stored.met.fileHash)) {
 		if (present->GetPartMetPath() == stored.metFile) {
 			return; // it has begun on a disk that was just back
 		}
@@ -189,7 +188,7 @@ std::set<CPath> CDownloadQueue::GetFoldersInUse() const
 void CDownloadQueue::SetBusy(CPartFile& file)
 {
 	// It may not be in the lists yet, or be gone from them already.
-	if (GetFileByID(file.GetFileHash()) == &file && file.IsPartFile() && !file.IsDeletePending()) {
+	if (FindUnfinished(file.GetFileHash()) == &file && !file.IsDeletePending()) {
 		m_busy.insert(&file);
 	}
 }
@@ -294,6 +293,12 @@ CPartFile* CDownloadQueue::GetFileByID(const CMD4Hash& hash) const
 {
 	const auto found = m_byHash.find(hash);
 	return found == m_byHash.end() ? nullptr : found->second;
+}
+
+CPartFile* CDownloadQueue::FindUnfinished(const CMD4Hash& hash) const
+{
+	CPartFile* const file = GetFileByID(hash);
+	return file != nullptr && file->IsPartFile() ? file : nullptr;
 }
 
 CPartFile* CDownloadQueue::GetFileByECID(uint32_t id) const

@@ -82,6 +82,8 @@ public:
 	// --- The downloads
 	/// The download with that hash, complete ones included, or null.
 	[[nodiscard]] CPartFile* GetFileByID(const CMD4Hash& hash) const;
+	/// The same, but null for a complete one.
+	[[nodiscard]] CPartFile* FindUnfinished(const CMD4Hash& hash) const;
 	/// The download with that remote-control id, or null.
 	[[nodiscard]] CPartFile* GetFileByECID(uint32_t id) const;
 	[[nodiscard]] std::vector<CPartFile*> CopyFileList(bool withCompleted = false) const;

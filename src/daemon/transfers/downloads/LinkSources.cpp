@@ -63,8 +63,8 @@ bool IsTurnOf(unsigned round)
 
 void CLinkSources::Add(const CED2KFileLink& link)
 {
-	CPartFile* file = m_transfers.downloadqueue->GetFileByID(link.GetHash());
-	if (link.GetSources().empty() || file == nullptr || !file->IsPartFile()) {
+	CPartFile* file = m_transfers.downloadqueue->FindUnfinished(link.GetHash());
+	if (link.GetSources().empty() || file == nullptr) {
 		return;
 	}
 	std::erase_if(m_sources, [&](const Source& old) { return old.file == link.GetHash(); });
@@ -117,11 +117,10 @@ void CLinkSources::Process(milliseconds now)
 void CLinkSources::Revive()
 {
 	std::erase_if(m_sources, [this](const Source& source) {
-		const CPartFile* file = m_transfers.downloadqueue->GetFileByID(source.file);
-		return file == nullptr || !file->IsPartFile();
+		return m_transfers.downloadqueue->FindUnfinished(source.file) == nullptr;
 	});
 	for (Source& source : m_sources) {
-		const CPartFile& file = *m_transfers.downloadqueue->GetFileByID(source.file);
+		const CPartFile& file = *m_transfers.downloadqueue->FindUnfinished(source.file);
 		if (file.Sources().GetCurrentCount() > 0) {
 			source.lostRounds = 0;
 		} else if (file.GetSourceCount() == 0 && !file.IsPaused() && IsTurnOf(++source.lostRounds)) {
@@ -198,8 +197,8 @@ void CLinkSources::AskRouter()
 void CLinkSources::AddToDownload(const Source& source) const
 {
 	LOG_DEBUG(LogCategory::DownloadQueue, CFormat("OnHostnameResolved %s") % source.dest.GetHashCodeText());
-	CPartFile* file = m_transfers.downloadqueue->GetFileByID(source.file);
-	if (file != nullptr && file->IsPartFile() && source.dest.IsValid()) {
+	CPartFile* file = m_transfers.downloadqueue->FindUnfinished(source.file);
+	if (file != nullptr && source.dest.IsValid()) {
 		const NamedSource named = ToNamedSource(source.dest, source.entry);
 		m_transfers.downloadqueue->AddSources(*file, {&named, 1}, SourceOrigin::Link);
 	}

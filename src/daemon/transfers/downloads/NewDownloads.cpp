@@ -196,7 +196,7 @@ void CDownloadQueue::AddFoundSources(CPartFile& file)
 bool CDownloadQueue::IsFileExisting(
     const CMD4Hash& hash, uint64_t size, const std::function<void()>& addAgain) const
 {
-	if (const CPartFile* file = GetFileByID(hash); file != nullptr && file->IsPartFile()) {
+	if (const CPartFile* file = FindUnfinished(hash)) {
 		const bool isGoing = file->IsDeletePending();
 		const wxString reason =
 		    isGoing

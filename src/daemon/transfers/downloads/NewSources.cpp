@@ -170,8 +170,8 @@ void CDownloadQueue::TakeBackSource(CUpDownClient& source)
 	std::erase_if(m_lostSources, isHis);
 	for (const LostSource& lost : his) {
 		for (const CMD4Hash& hash : lost.files) {
-			CPartFile* const file = GetFileByID(hash);
-			if (file != nullptr && file->IsPartFile() &&
+			CPartFile* const file = FindUnfinished(hash);
+			if (file != nullptr &&
 			    file->GetSourceCount() < std::max(GetManySources(), GetMaxSources(*file, lost.origin))) {
 				AddConnectedSource(*file, source, lost.origin);
 			}

@@ -293,15 +293,15 @@ bool CSharedFilesReload::HashFoundFile(const CPath& directory, const CPath& name
 /// A small file that consists of a download's part hashes has its hash, too, but another size.
 bool CSharedFilesReload::IsBeingDownloaded(const CKnownFile& file) const
 {
-	const CPartFile* download = m_transfers.downloadqueue->GetFileByID(file.GetFileHash());
-	return download != nullptr && download->IsPartFile() && download->GetFileSize() == file.GetFileSize();
+	const CPartFile* download = m_transfers.downloadqueue->FindUnfinished(file.GetFileHash());
+	return download != nullptr && download->GetFileSize() == file.GetFileSize();
 }
 
 /// The user has it already. Its own data may be what was found, under a name that only downloads have.
 void CSharedFilesReload::EndDownloadOf(const CKnownFile& file)
 {
 	if (IsBeingDownloaded(file) && file.GetFileName().GetExt() != "part") {
-		(void)m_transfers.downloadqueue->GetFileByID(file.GetFileHash())->EndAsShared();
+		(void)m_transfers.downloadqueue->FindUnfinished(file.GetFileHash())->EndAsShared();
 	}
 }
 
