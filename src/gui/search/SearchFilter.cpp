@@ -13,6 +13,13 @@ namespace {
 /// None that the user wants to see takes so many steps.
 constexpr const char* MOST_STEPS = "(*LIMIT_MATCH=5000)";
 
+/// In Turkish "I" is the capital of a letter of its own.
+wxString WithOneSmallI(wxString text)
+{
+	text.Replace(L"\u0131", "i");
+	return text;
+}
+
 /// Names are compared in small letters. In the pattern "\\S" isn't "\\s"; for plain letters the toolkit
 /// ignores case.
 wxString ToComparablePattern(const wxString& pattern)
@@ -23,7 +30,7 @@ wxString ToComparablePattern(const wxString& pattern)
 			character = platform::ToLower(static_cast<wchar_t>(character.GetValue()));
 		}
 	}
-	return comparable;
+	return WithOneSmallI(comparable);
 }
 
 } // namespace
@@ -52,5 +59,5 @@ bool CSearchFilter::Matches(const CSearchFile& result) const
 		return true;
 	}
 	const wxLogNull quiet; // also of patterns that run away, for each row
-	return m_pattern->Matches(ToComparableForm(result.name)) != m_isInverted;
+	return m_pattern->Matches(WithOneSmallI(ToComparableForm(result.name))) != m_isInverted;
 }

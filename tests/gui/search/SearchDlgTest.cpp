@@ -303,6 +303,18 @@ TEST(SearchFilter, FindsWhatSearchesFind)
 	}
 }
 
+TEST(SearchFilter, TheTurkishCapitalStandsForBothSmallLetters)
+{
+	CSearchFile result;
+	for (const char* const name : {"KADIN", "kadın", "kadin"}) {
+		result.name = wxString::FromUTF8(name);
+		for (const char* const word : {"KADIN", "Kadın", "kadin"}) {
+			EXPECT_TRUE(CSearchFilter(wxString::FromUTF8(word), false, false).Matches(result))
+			    << name << word;
+		}
+	}
+}
+
 TEST(SearchFilter, NoNameMakesItRunAway)
 {
 	const CSearchFilter filter("([a-z]+ ?)+[0-9]", false, false);
