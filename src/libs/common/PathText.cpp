@@ -1,7 +1,9 @@
 #include "libs/common/PathText.h"
 
 #include <algorithm>
+#include <array>
 #include <string_view>
+#include <utility>
 
 #include <wx/filename.h>
 
@@ -36,18 +38,38 @@ wxString CutToBytes(const wxString& name, std::size_t length)
 	return {bytes.c_str(), *wxConvFileName};
 }
 
+/// Also what is shown as a blank.
+bool IsBlank(char32_t character)
+{
+	constexpr std::u32string_view OTHERS =
+	    U" \u115F\u1160\u1680\u2000\u2001\u2002\u2003\u2004\u2005\u2006\u2007\u2008\u2009\u200A\u2028"
+	    U"\u2029\u202F\u205F\u2800\u3000\u3164\uFFA0";
+	return character < 0x20 || (character >= 0x7F && character <= 0xA0) ||
+	       OTHERS.find(character) != OTHERS.npos;
+}
+
+/// It takes no room.
+bool IsInvisible(char32_t character)
+{
+	using Range = std::pair<char32_t, char32_t>;
+	constexpr std::array<Range, 14> RANGES{{{0xAD, 0xAD}, {0x34F, 0x34F}, {0x61C, 0x61C}, {0x17B4, 0x17B5},
+	    {0x180B, 0x180F}, {0x200B, 0x200F}, {0x202A, 0x202E}, {0x2060, 0x206F}, {0xFE00, 0xFE0F},
+	    {0xFEFF, 0xFEFF}, {0xFFF0, 0xFFFB}, {0x1BCA0, 0x1BCA3}, {0x1D173, 0x1D17A}, {0xE0000, 0xE0FFF}}};
+	return std::ranges::any_of(
+	    RANGES, [=](const Range& range) { return range.first <= character && character <= range.second; });
+}
+
 /// Behind a long gap an ending is out of sight, as in "film.avi            .exe".
 wxString CloseGaps(const wxString& name)
 {
 	constexpr std::size_t LONGEST_GAP = 3;
-	constexpr std::u32string_view BLANKS =
-	    U" \u00A0\u115F\u1160\u1680\u180E\u2000\u2001\u2002\u2003\u2004\u2005\u2006\u2007\u2008\u2009"
-	    U"\u200A\u200B\u200C\u200D\u202F\u205F\u2060\u2800\u3000\u3164\uFEFF\uFFA0";
 	wxString result;
 	std::size_t gap = 0;
 	for (const wxUniChar character : name) {
-		gap = BLANKS.find(static_cast<char32_t>(character.GetValue())) == BLANKS.npos ? 0 : gap + 1;
-		if (gap <= LONGEST_GAP) {
+		const auto code = static_cast<char32_t>(character.GetValue());
+		const bool isBlank = IsBlank(code);
+		gap = isBlank ? gap + 1 : IsInvisible(code) ? gap : 0;
+		if (!isBlank || gap <= LONGEST_GAP) {
 			result += character;
 		}
 	}

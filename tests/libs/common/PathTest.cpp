@@ -10,6 +10,7 @@
 
 #include "libs/common/Path.h"
 #include "libs/common/PathText.h"
+#include "libs/common/StringFunctions.h"
 #include "support/Asserts.h"
 #include "support/CapturedLog.h"
 #include "support/TempDir.h"
@@ -78,7 +79,14 @@ TEST(Path, ANameIsCleanedForTheFileSystem)
 	EXPECT_EQ(FitFileName("..", "(1)"), "Unknown(1)");
 	EXPECT_EQ(FitFileName("  "), "Unknown");
 	EXPECT_EQ(FitFileName("film - 1.avi" + wxString(' ', 60) + ".exe"), "film - 1.avi   .exe");
-	EXPECT_EQ(FitFileName("film.avi" + wxString(L'\u3164', 60) + ".exe").length(), 15U);
+	for (const wchar_t blank : {L'\u3164', L'\t', L'\u2028'}) { // the last two are shown as blanks
+		EXPECT_EQ(FitFileName("film.avi" + wxString(blank, 60) + ".exe").length(), 15U);
+	}
+	wxString gap; // with marks that nobody sees
+	for (int i = 0; i < 60; ++i) {
+		gap += i % 2 == 0 ? L" \u200E" : L" \u00AD";
+	}
+	EXPECT_EQ(OneLine(FitFileName("film.avi" + gap + ".exe")).Freq(' '), 3U);
 	const wxUniChar letter = wxString::FromUTF8("ж")[0]; // two bytes
 	EXPECT_EQ(FitFileName(wxString(letter, 140) + ".avi", "(10)"), wxString(letter, 123) + "(10).avi");
 	const wxUniChar rawByte = 0x100080;
