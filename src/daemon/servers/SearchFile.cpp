@@ -106,7 +106,7 @@ void CSearchFile::AddChild(std::unique_ptr<CSearchFile> file)
 	m_sourceDests.insert(file->m_sourceDests.begin(), file->m_sourceDests.end());
 	if (const auto known = m_childrenByName.find(name); known != m_childrenByName.end()) {
 		known->second->MergeFrom(*file);
-	} else if (m_children.size() < MAX_NAMES) {
+	} else if (m_children.size() < MAX_NAMES || file->m_votes > 0) { // each teller has one vote
 		AdoptChild(std::move(file));
 	}
 	UpdateParent();

@@ -4,6 +4,7 @@
 
 #include "TestServers.h"
 #include "data/ProtocolNumbers.h"
+#include "libs/common/Format.h"
 
 namespace {
 
@@ -105,6 +106,21 @@ TEST(SearchFile, NoServerRenamesTheFilesOfOthersByInventingSources)
 	const auto file = Result("film", 3, {}, false, 1);
 	file->AddChild(Result("FAKE", 4'000'000'000, {}, false, 2));
 	EXPECT_EQ(file->GetFileName().GetRaw(), "film");
+}
+
+TEST(SearchFile, NobodyLeavesNoRoomForTheNameThatOthersGive)
+{
+	for (const bool isFromKad : {false, true}) {
+		const auto file = Result("FAKE", 1, Destination(1), isFromKad, 1);
+		for (int i = 0; i < 300; ++i) {
+			file->AddChild(Result(CFormat("FAKE %d") % i, 1, Destination(1), isFromKad, 1));
+		}
+		for (const uint8_t other : {uint8_t{2}, uint8_t{3}}) {
+			file->AddChild(Result("film", 1, Destination(other), isFromKad, other));
+		}
+		EXPECT_EQ(file->GetFileName().GetRaw(), "film");
+		EXPECT_LT(file->GetChildren().size(), 250U);
+	}
 }
 
 TEST(SearchFile, NoNodeOfKadTakesTheVoteOfAnotherByHavingHisFirstBytes)
