@@ -277,7 +277,6 @@ CBlockTransfer::PendingBlock* CBlockTransfer::TakeBytes(uint64_t start, std::siz
 {
 	const auto bytes = static_cast<uint32_t>(count);
 	CTransfers& transfers = m_client.GetTransfers();
-	m_rate.Add(count);
 	transfers.network.statistics.AddDownloadFromSoft(m_client.GetProgram().software, bytes);
 	const auto block = std::ranges::find_if(m_pendingBlocks, [&](const PendingBlock& pending) {
 		return pending.range.start <= start && start <= pending.range.end;
@@ -295,6 +294,7 @@ void CBlockTransfer::Store(PendingBlock& block, std::span<const uint8_t> bytes, 
 {
 	constexpr uint64_t LEAST_PROGRESS = 10'000; // whoever sends less is as good as silent
 	const uint64_t start = std::exchange(block.next, block.next + bytes.size());
+	m_rate.Add(std::min(travelled, bytes.size())); // some pack little into much
 	m_fileRate.Add(bytes.size());
 	const uint32_t used =
 	    GetFile()->BufferReceivedData(start, bytes, m_client, static_cast<uint32_t>(travelled));

@@ -85,7 +85,7 @@ private:
 	std::optional<std::chrono::milliseconds> m_lastReceived;
 	uint64_t m_progress = 0;      ///< bytes of use since then
 	uint64_t m_lastBlockRate = 0; ///< bytes per second
-	CTransferRate m_rate;         ///< of all that travels
+	CTransferRate m_rate;         ///< of what we have asked for, as it travels
 	CTransferRate m_fileRate;     ///< of what he was asked for, unpacked
 	uint64_t m_transferred = 0;
 	uint16_t m_lastPart = 0; ///< of which data came

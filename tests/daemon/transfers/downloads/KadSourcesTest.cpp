@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "daemon/runtime/ThreadScheduler.h"
 #include "daemon/servers/Servers.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
@@ -16,6 +17,7 @@
 #include "libs/common/Format.h"
 #include "prefs/Settings.h"
 #include "support/CapturedLog.h"
+#include "support/EventLoop.h"
 
 using namespace std::chrono_literals;
 
@@ -31,19 +33,31 @@ protected:
 	}
 	[[nodiscard]] CPartFile& GetFile() { return *transfers.downloadqueue->GetFileByID(content.hash); }
 	/// How often he looks for it.
-	/// @param meanwhile happens every five seconds
+	/// @param meanwhile happens after each step
 	std::ptrdiff_t CountSearches(
-	    std::chrono::seconds duration, const std::function<void()>& meanwhile = [] {})
+	    std::chrono::seconds duration, const std::function<void()>& meanwhile = [] {},
+	    std::chrono::seconds step = 5s)
 	{
 		const EnabledCategory searches(LogCategory::KadSearch);
 		const CapturedLog log;
-		for (std::chrono::seconds passed = 0s; passed < duration; passed += 5s) {
+		for (std::chrono::seconds passed = 0s; passed < duration; passed += step) {
 			meanwhile();
 			transfers.downloadqueue->kadSearches.Start(GetFile(), kad.now);
-			kad.Run(5s);
+			kad.Run(step);
 		}
 		return std::ranges::count_if(log.Lines(),
 		    [](const std::string& line) { return line.find("Kad lookup started") != line.npos; });
+	}
+	/// It makes the files of the download.
+	void WaitForDisk()
+	{
+		EventLoop loop;
+		CThreadScheduler::Start();
+		EXPECT_TRUE(loop.RunUntil([this] {
+			transfers.downloadqueue->Process(transfers.Now());
+			return GetFile().IsReadyForData();
+		}));
+		CThreadScheduler::Terminate();
 	}
 
 	TestNetwork kad;
@@ -52,7 +66,7 @@ protected:
 	TestNode& node = kad.Add();
 	Servers servers{node.network, node.kad, dir};
 	CTransfers transfers{servers, settings.Prefs(), dir};
-	const SharedContent content{1000};
+	const SharedContent content{9'000'000};
 };
 
 TEST_F(KadSources, ADownloadWithoutSourcesIsSearchedForAgainSoon)
@@ -99,15 +113,21 @@ TEST_F(KadSources, WhoHasTheFileForAnHourIsNotMissedBecauseOfSomebodyWhoGivesNex
 	download.SetDownloadState(DS_DOWNLOADING);
 	CountSearches(12h);
 	EXPECT_GE(CountSearches(6h), 5) << "he only drips";
-	const std::vector<uint8_t> bytes(100'000);
+	WaitForDisk();
+	const std::vector<uint8_t> bytes(10'240);
+	uint64_t start = 1; // from there nobody wants anything
 	const auto give = [&] {
 		download.SetDownloadState(DS_ONQUEUE);
-		download.SetDownloadState(DS_DOWNLOADING);
-		download.OnFileData(PlainData{.file = content.hash, .start = 0, .bytes = bytes});
+		download.OnSlot();
+		download.OnFileData(PlainData{.file = content.hash, .start = start, .bytes = bytes});
 		GetFile().Process(transfers.Now(), false);
+		start += start == 1 ? 0 : bytes.size();
 	};
-	CountSearches(12h, give);
-	EXPECT_LE(CountSearches(6h, give), 2) << "now he gives something";
+	CountSearches(8h, give, 1min);
+	EXPECT_GE(CountSearches(6h, give, 1min), 5) << "it is of no use";
+	start = 0;
+	CountSearches(8h, give, 1min);
+	EXPECT_LE(CountSearches(6h, give, 1min), 2) << "now he gives something";
 }
 
 TEST_F(KadSources, OfVeryManyDownloadsEachHasItsTurn)
@@ -292,7 +312,7 @@ TEST_F(KadSources, StrangersWhoFillTheIndexOfANodeHideNoSourceThatOthersName)
 		kad.Run(1s);
 	}
 	TestNode& giver = *kad.nodes[3];
-	giver.Share("Sunrise.avi", content.hash);
+	giver.Share("Sunrise.avi", content.hash, content.bytes.size());
 	giver.Publish(content.hash);
 	kad.Run(3min);
 	CountSearches(2min);

@@ -231,6 +231,10 @@ TEST_F(Source, KeepsHisSlotWhenOthersAreAskedForTheLastBlocksToo)
 		Tick(std::chrono::seconds(2));
 	}
 	EXPECT_EQ(slow.file.GetRate(), 0) << "nothing comes";
+	slow.source.SendBlock({690'000, 699'999}); // nobody has asked him for it
+	ASSERT_TRUE(HasHeard(slow.client, slow.source));
+	Tick(std::chrono::seconds(1));
+	EXPECT_EQ(slow.file.GetRate(), 0) << "it is of no use";
 	fast.GiveSlot();
 	EXPECT_EQ(fast.WaitForBlocks().size(), 3U);
 	EXPECT_EQ(slow.client->Download().GetDownloadState(), DS_DOWNLOADING);
