@@ -85,7 +85,9 @@ wxString CDownloadListCtrl::GetTTSText(RowId row) const
 void CDownloadListCtrl::FillMenu(wxMenu& menu)
 {
 	if (const CPartFile* file = GetMenuFile()) {
-		FillDownloadMenu(menu, *file, m_mirror.preferences, !GetCompletedDownloads().empty());
+		std::vector<const CPartFile*> selected;
+		ForEachSelected([&](const CPartFile& one) { selected.push_back(&one); });
+		FillDownloadMenu(menu, *file, selected, m_mirror.preferences, !GetCompletedDownloads().empty());
 	}
 }
 

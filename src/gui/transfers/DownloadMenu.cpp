@@ -36,6 +36,20 @@ Allowed FindAllowed(const CPartFile& file)
 	}
 }
 
+/// What at least one of them can do.
+Allowed FindAllowed(const std::vector<const CPartFile*>& files)
+{
+	Allowed any{};
+	for (const CPartFile* file : files) {
+		const Allowed its = FindAllowed(*file);
+		any = {.cancel = any.cancel || its.cancel,
+		    .stop = any.stop || its.stop,
+		    .pause = any.pause || its.pause,
+		    .resume = any.resume || its.resume};
+	}
+	return any;
+}
+
 wxMenu* MakePriorityMenu(const CPartFile& file)
 {
 	auto* menu = new wxMenu;
@@ -70,9 +84,10 @@ wxString GetPreviewLabel(const CPartFile& file)
 
 } // namespace
 
-void FillDownloadMenu(wxMenu& menu, const CPartFile& file, const CPreferences& preferences, bool hasCompleted)
+void FillDownloadMenu(wxMenu& menu, const CPartFile& file, const std::vector<const CPartFile*>& selected,
+    const CPreferences& preferences, bool hasCompleted)
 {
-	const Allowed allowed = FindAllowed(file);
+	const Allowed allowed = FindAllowed(selected);
 	const auto add = [&](int id, const wxString& text, bool isEnabled = true) {
 		menu.Append(id, text)->Enable(isEnabled);
 	};

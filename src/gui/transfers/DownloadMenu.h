@@ -1,11 +1,15 @@
 #pragma once
 
+#include <vector>
+
 class CPartFile;
 class CPreferences;
 class wxMenu;
 
-/// Fills the menu of the selected downloads. What can be chosen, and what is ticked, is told by one of them.
+/// Fills the menu of the selected downloads.
+/// @param file the one that was clicked, which tells what is ticked, and what concerns only one
+/// @param selected all of them: what one of them can do can be chosen
 /// @param preferences name the categories
 /// @param hasCompleted whether some could be cleared from the list
-void FillDownloadMenu(
-    wxMenu& menu, const CPartFile& file, const CPreferences& preferences, bool hasCompleted);
+void FillDownloadMenu(wxMenu& menu, const CPartFile& file, const std::vector<const CPartFile*>& selected,
+    const CPreferences& preferences, bool hasCompleted);

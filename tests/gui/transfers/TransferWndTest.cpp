@@ -83,7 +83,8 @@ TEST_F(TransferWnd, OfTheSelectedDownloadsOnlyThoseAreCancelledWithWhichTheDaemo
 	Tell(downloads);
 	for (const RowId row : Rows()) {
 		wxMenu menu;
-		FillDownloadMenu(menu, *mirror.knownfiles.FindDownload(row), mirror.preferences, true);
+		const CPartFile* file = mirror.knownfiles.FindDownload(row);
+		FillDownloadMenu(menu, *file, {file}, mirror.preferences, true);
 		EXPECT_EQ(menu.IsEnabled(IDM_CANCEL), row == static_cast<RowId>(Paused)) << row;
 	}
 	list.SelectItems(Rows());
@@ -98,22 +99,26 @@ TEST_F(TransferWnd, OfTheSelectedDownloadsOnlyThoseAreCancelledWithWhichTheDaemo
 	EXPECT_EQ(core.GetWaiting(), std::vector<uint8_t>({EC_OP_PARTFILE_DELETE}));
 }
 
-TEST_F(TransferWnd, TheMenuOffersWhatADownloadCanDo)
+TEST_F(TransferWnd, TheMenuOffersWhatAnyOfTheSelectedDownloadsCanDo)
 {
 	using enum PartFileStatus;
-	for (const auto& [status, offers] : std::vector<std::pair<PartFileStatus, std::string>>{
-	         {Ready, "cancel stop pause "}, {Paused, "cancel stop resume "}, {Error, "cancel resume "},
-	         {Allocating, "cancel "}, {Complete, ""}}) {
+	for (const auto& [clicked, other, offers] :
+	    std::vector<std::tuple<PartFileStatus, PartFileStatus, std::string>>{
+	        {Ready, Ready, "cancel stop pause "}, {Paused, Paused, "cancel stop resume "},
+	        {Error, Error, "cancel resume "}, {Allocating, Allocating, "cancel "}, {Complete, Complete, ""},
+	        {Complete, Ready, "cancel stop pause "}, {Ready, Paused, "cancel stop pause resume "}}) {
 		CPartFile file;
-		file.status = status;
+		file.status = clicked;
+		CPartFile second;
+		second.status = other;
 		wxMenu menu;
-		FillDownloadMenu(menu, file, mirror.preferences, false);
+		FillDownloadMenu(menu, file, {&file, &second}, mirror.preferences, false);
 		std::string offered;
 		for (const auto& [command, name] : {std::pair{IDM_CANCEL, "cancel "}, {IDM_STOP, "stop "},
 		         {IDM_PAUSE, "pause "}, {IDM_RESUME, "resume "}}) {
 			offered += menu.IsEnabled(command) ? name : "";
 		}
-		EXPECT_EQ(offered, offers) << static_cast<int>(status);
+		EXPECT_EQ(offered, offers) << static_cast<int>(clicked) << " " << static_cast<int>(other);
 	}
 }
 
