@@ -183,6 +183,15 @@ void CVarkListCtrl::SelectItems(const std::vector<RowId>& rows)
 	ChangeSelection([&] { return m_rows.Select(rows); });
 }
 
+void CVarkListCtrl::GoToBeginning()
+{
+	const std::vector<RowId> selected = GetSelectedItems();
+	const std::vector<RowId>& rows = selected.empty() ? m_rows.GetRows() : selected;
+	if (!rows.empty()) {
+		m_body->GoTo(rows.front());
+	}
+}
+
 void CVarkListCtrl::SetSorting(const SortKey& key)
 {
 	m_layout.order = OrderBy(m_layout.order, key);

@@ -46,8 +46,13 @@ CTransferWnd::CTransferWnd(wxWindow* parent, CMirror& mirror) : CLazyPage(parent
 	m_tabs = std::make_unique<CCategoryTabs>(
 	    *static_cast<CVarkNotebook*>(FindWindow(IDW_CATEGORY_NOTEBOOK)), mirror, [this] {
 		    m_downloadList->ChangeCategory(m_tabs->GetCategory());
+		    m_downloadList->GoToBeginning();
 		    ShowFilesCount();
 	    });
+	FindWindow(IDW_CATEGORY_NOTEBOOK)->Bind(wxEVT_LEFT_UP, [this](wxMouseEvent& event) {
+		event.Skip();
+		m_downloadList->SetFocus(); // whoever has clicked on a category means its downloads next
+	});
 	m_sourcesPane =
 	    std::make_unique<CFoldingPane>(*static_cast<wxSplitterWindow*>(FindWindow(IDW_TRANSFER_SPLITTER)),
 	        *static_cast<wxBitmapButton*>(FindWindow(IDW_TOGGLE_CLIENT_LIST)),

@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 #include <wx/menu.h>
 #include <wx/notebook.h>
+#include <wx/scrolwin.h>
 
 #include "gui/mirror/DescribedTags.h"
 #include "gui/mirror/WindowTest.h"
@@ -16,6 +17,7 @@
 #include "support/Program.h"
 #include "support/window/Answers.h"
 #include "support/window/Controls.h"
+#include "support/window/Hands.h"
 #include "support/window/Screen.h"
 
 namespace {
@@ -330,6 +332,27 @@ TEST_F(TransferWnd, ACategoryShowsOnlyItsOwn)
 	EXPECT_EQ(Rows(), std::vector<RowId>({7}));
 	list.ChangeCategory(0);
 	EXPECT_EQ(Rows().size(), 2U);
+}
+
+TEST_F(TransferWnd, ACategoryIsShownFromItsBeginning)
+{
+	mirror.preferences.AddCat({});
+	mirror.Tell({.categories = true});
+	std::vector<CECTag> downloads;
+	for (uint32_t id = 1; id <= 200; ++id) {
+		downloads.push_back(Download(id, "a.avi", id > 100 ? 1 : 0));
+	}
+	Tell(downloads);
+	list.SelectItems({90});
+	wxWindow& rows = *list.GetChildren().back();
+	EXPECT_GT(dynamic_cast<wxScrolledCanvas&>(rows).GetViewStart().y, 0);
+	auto& tabs = window.Get<wxNotebook>(IDW_CATEGORY_NOTEBOOK);
+	tabs.SetSelection(1);
+	EXPECT_EQ(dynamic_cast<wxScrolledCanvas&>(rows).GetViewStart().y, 0);
+
+	tabs.SetFocus();
+	ClickAt(tabs, {5, 5});
+	EXPECT_TRUE(loop.RunUntil([&] { return rows.HasFocus(); })) << "keys are for its downloads now";
 }
 
 TEST_F(TransferWnd, ARightClickIsAboutTheTabBelowThePointer)
