@@ -130,7 +130,7 @@ void CtarvoApp::UDPSocketHandler(CI2PSocketEvent& event)
 	if (event.GetSocketEvent() == wxSOCKET_LOST && !IsShuttingDown()) {
 		AddLogLine("Datagrams are cut off from the I2P network: " + event.GetErrorText());
 		m_network->connection->Reopen(event.GetErrorCode());
-		m_networks->ShowConnectionState();
+		m_networks->OnLost();
 	}
 }
 
@@ -142,7 +142,7 @@ void CtarvoApp::ListenSocketHandler(CI2PSocketEvent& event)
 	if (event.GetSocketEvent() == wxSOCKET_LOST) {
 		AddLogLine("Streams are cut off from the I2P network: " + event.GetErrorText());
 		m_network->connection->Reopen();
-		m_networks->ShowConnectionState();
+		m_networks->OnLost();
 	} else if (event.GetSocketEvent() == wxSOCKET_CONNECTION) {
 		m_transfers->listensocket->OnAccept();
 	}

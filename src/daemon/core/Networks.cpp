@@ -57,6 +57,15 @@ void CNetworks::OnReady()
 	m_servers.serverconnect->GoOn();
 }
 
+void CNetworks::OnLost()
+{
+	if (!CPreferences::Reconnect && IsConnectedED2K()) {
+		m_servers.serverconnect->Disconnect();
+	}
+	m_servers.serverconnect->ComeBackLater();
+	ShowConnectionState();
+}
+
 std::vector<wxString> CNetworks::Connect()
 {
 	std::vector<wxString> done;

@@ -31,6 +31,8 @@ public:
 	void AutoConnect();
 	/// The endpoints are up.
 	void OnReady();
+	/// They are lost, and will come back.
+	void OnLost();
 	// What the user wants at once. Each tells him what it has done; nothing when there was nothing to do.
 	// Without endpoints he is connected as soon as they are up.
 	[[nodiscard]] std::vector<wxString> Connect();

@@ -32,6 +32,9 @@ bool IsED2KEnabled()
 	return CPreferences::ConnectToED2K;
 }
 
+/// When the I2P router ends, our streams may end a little before we hear of it.
+constexpr std::chrono::seconds TIME_TO_NOTICE{10};
+
 wxString Describe(const CServer& server)
 {
 	return CFormat("%s (%s)") % server.GetShortName() % server.GetDest().GetHashCodeText();
@@ -57,6 +60,32 @@ void CServerConnect::GoOn()
 	if (const auto connect = std::exchange(m_whenReady, nullptr)) {
 		connect();
 	}
+}
+
+void CServerConnect::ComeBackLater()
+{
+	if (m_whenReady) {
+		return; // nothing else was under way
+	}
+	const Place place = GetPlace();
+	const bool isConnecting = IsConnecting();
+	Disconnect();
+	if (place.server) {
+		m_whenReady = [this, place] { GoTo(place); };
+	} else if (isConnecting) {
+		m_whenReady = [this] { ConnectToAnyServer(); };
+	}
+}
+
+CServerConnect::Place CServerConnect::GetPlace() const
+{
+	if (m_current) {
+		return {m_current->GetServer().shared_from_this(), true};
+	}
+	if (m_singleConnect) {
+		return {m_attempts.front().socket->GetServer().shared_from_this(), m_mayTryOthers};
+	}
+	return m_servers.now() - m_lostPlace.lostAt < TIME_TO_NOTICE ? m_lostPlace : Place();
 }
 
 void CServerConnect::ConnectToAnyServer()
@@ -125,21 +154,30 @@ void CServerConnect::BeginAnewAfter(std::chrono::seconds pause)
 
 void CServerConnect::ConnectToServer(CServer& server)
 {
-	const auto connect = [this, server = server.shared_from_this()] { ConnectToServer(*server); };
-	if (!IsED2KEnabled() || MustWait(connect)) {
+	GoTo({server.shared_from_this()});
+}
+
+void CServerConnect::GoTo(const Place& place)
+{
+	if (!IsED2KEnabled() || MustWait([this, place] { GoTo(place); })) {
 		return;
 	}
+	CServer& server = *place.server;
 	if (m_servers.network.ipfilter->IsFiltered(server.GetDest().hashCode(), true)) {
 		AddLogLine(CFormat(_("Server IP %s (%s) is filtered.  Not connecting.")) %
 		               server.GetDest().GetHashCodeText() % Shorten(server.GetAddress()),
 		    LOG_CRITICAL);
 		return;
 	}
-	if (m_servers.serverlist->GetServerByDest(server.GetDest()) != &server) {
-		return; // was deleted while we waited
+	if (m_servers.serverlist->GetServerByDest(server.GetDest()) != &server) { // was deleted while we waited
+		if (place.mayTryOthers) {
+			ConnectToAnyServer();
+		}
+		return;
 	}
 	Disconnect();
 	m_singleConnect = true;
+	m_mayTryOthers = place.mayTryOthers;
 	StartAttempt(server, true);
 }
 
@@ -171,8 +209,9 @@ void CServerConnect::StopConnectionTry()
 	m_whenReady = nullptr;
 	m_attempts.clear();
 	m_servers.network.own.serversTestingUs.clear();
-	m_singleConnect = false;
+	m_singleConnect = m_mayTryOthers = false;
 	m_nextTry.reset();
+	m_lostPlace = {};
 }
 
 void CServerConnect::Process()
@@ -268,7 +307,9 @@ void CServerConnect::ConnectionFailed(CServerSocket& socket)
 	} else if (socket.IsHidden() && !GetOwnObfuscation().isRequired) {
 		StartAttempt(server, false);
 	} else {
-		StopConnectionTry();
+		const Place place{server.shared_from_this(), m_mayTryOthers, m_servers.now()};
+		m_mayTryOthers ? ConnectToAnyServer() : StopConnectionTry();
+		m_lostPlace = place;
 	}
 }
 
@@ -308,6 +349,7 @@ void CServerConnect::ConnectionLost()
 	} else {
 		ConnectToAnyServer();
 	}
+	m_lostPlace = {server.shared_from_this(), true, now};
 }
 
 bool CServerConnect::Disconnect()

@@ -3,6 +3,7 @@
 #include <chrono>
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <vector>
 
@@ -42,6 +43,8 @@ public:
 	void ConnectToServer(CServer& server);
 	/// The network or the filter has become ready.
 	void GoOn();
+	/// The network is lost, or left for a moment: all goes on where it was once it is back.
+	void ComeBackLater();
 	/// Whoever tries to reach it gives up, or goes on with the next one at the next Process.
 	void OnServerRemoved(const CServer& server);
 	/// Also ends the attempts to connect. False when there was no connection.
@@ -76,8 +79,16 @@ private:
 		SocketPointer<CServerSocket> socket;
 		std::chrono::milliseconds startedAt;
 	};
+	/// Where the user was, or wanted to be.
+	struct Place {
+		std::shared_ptr<CServer> server; ///< null for nowhere
+		bool mayTryOthers = false;       ///< when it doesn't take us
+		std::chrono::milliseconds lostAt{0};
+	};
 
 	[[nodiscard]] bool MustWait(std::function<void()> connect);
+	void GoTo(const Place& place);
+	[[nodiscard]] Place GetPlace() const;
 	void TryAnotherConnectionRequest();
 	[[nodiscard]] CServer* GetNextServer(bool obfuscatedOnly);
 	void OnPassEnd();
@@ -95,9 +106,11 @@ private:
 	Servers& m_servers;
 	std::function<void()> m_whenReady; ///< what the user wants; empty for nothing
 	bool m_singleConnect = false;      ///< to one given server
+	bool m_mayTryOthers = false;       ///< after it
 	bool m_tryObfuscated = false;      ///< the pass over the list is for servers that take hidden streams
 	std::vector<Attempt> m_attempts;
 	std::optional<std::chrono::milliseconds> m_nextTry; ///< only while there is no attempt
 	SocketPointer<CServerSocket> m_current;
 	std::chrono::milliseconds m_connectedAt{0};
+	Place m_lostPlace; ///< the latest, until the user wants something else
 };

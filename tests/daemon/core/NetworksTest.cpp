@@ -5,6 +5,7 @@
 #include "daemon/core/KadDaemon.h"
 #include "daemon/runtime/HttpDownload.h"
 #include "daemon/servers/TestServers.h"
+#include "libs/i2p/KeyRest.h"
 #include "support/HttpServer.h"
 
 namespace {
@@ -100,6 +101,39 @@ TEST_F(Networks, AServerThatWasChosenEarlyIsTakenInsteadOfAnyOther)
 	networks.OnReady();
 	ASSERT_TRUE(test.RunUntil([&] { return test.servers.serverconnect->IsConnected(); }));
 	EXPECT_EQ(test.servers.serverconnect->GetCurrentServer(), &server);
+}
+
+TEST_F(Networks, WhenTheNetworkIsBackTheUserIsWhereHeWasOrWantedToBe)
+{
+	key_rest::SetLength({}); // this router takes a key back at once
+	const FakeServer other(router.GetPort(), "other", FakeServer::Good());
+	FakeServer chosen(router.GetPort(), "chosen", FakeServer::Good());
+	const CServerConnect& connection = *test.servers.serverconnect;
+	test.Add(other.GetDest());
+	CServer& server = test.Add(chosen.GetDest());
+	test.GoOnline(router);
+	const auto restartNetwork = [&] {
+		test.node.network.connection->Disconnect();
+		networks.OnLost();
+		test.node.network.connection->Connect();
+		ASSERT_TRUE(test.RunUntil([&] { return test.node.network.IsReady(); }));
+		networks.OnReady();
+	};
+	test.servers.serverconnect->ConnectToServer(server);
+	for (const bool endsStreamsFirst : {false, false, true}) { // at first he only tries to get there
+		if (endsStreamsFirst) {
+			chosen.HangUp();
+			ASSERT_TRUE(test.RunUntil([&] { return connection.GetCurrentServer() != &server; }));
+		}
+		restartNetwork();
+		ASSERT_TRUE(test.RunUntil([&] { return connection.IsConnected(); }));
+		EXPECT_EQ(connection.GetCurrentServer(), &server);
+		test.now += std::chrono::hours(1);
+	}
+
+	test.servers.serverconnect->Disconnect();
+	restartNetwork();
+	EXPECT_FALSE(connection.IsConnecting());
 }
 
 TEST_F(Networks, AServerThatTheFilterBlocksLeavesTheList)
