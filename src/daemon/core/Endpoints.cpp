@@ -8,6 +8,8 @@
 #include "daemon/net/Network.h"
 #include "daemon/remote/ExternalConn.h"
 #include "daemon/remote/RemoteServices.h"
+#include "daemon/servers/ServerConnect.h"
+#include "daemon/servers/Servers.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/peers/ListenSocket.h"
 #include "libs/common/Format.h"
@@ -118,10 +120,10 @@ void CtarvoApp::DisconnectI2P()
 void CtarvoApp::ReconnectI2P()
 {
 	const I2PEndpoints& endpoints = m_network->endpoints;
-	const bool isWanted = endpoints.m_networkReady || endpoints.m_networkConnecting;
-	DisconnectI2P();
-	if (isWanted) {
-		ConnectI2P();
+	if (endpoints.m_networkReady || endpoints.m_networkConnecting) {
+		m_network->connection->Disconnect();
+		m_servers->serverconnect->ComeBackLater();
+		m_network->connection->Connect();
 	}
 }
 

@@ -21,9 +21,6 @@ void CServerConnectRem::Disconnect()
 void CServerConnectRem::Reconnect()
 {
 	m_mirror.Do(CECPacket(EC_OP_I2P_RECONNECT));
-	if (m_state.isKadRunning || m_state.isED2KConnected) {
-		m_mirror.Do(CECPacket(EC_OP_CONNECT));
-	}
 }
 
 void CServerConnectRem::ConnectToServer(const CServer& server)

@@ -76,6 +76,9 @@ TEST(RemoteUser, WhoDisconnectsStaysOutOfKad)
 	const Router router(port, FAST_MANNERS);
 	user.WaitUntil("In the I2P network", [&] { return has(EC_STATE_I2P_READY); });
 	EXPECT_FALSE(has(EC_STATE_KAD_RUNNING));
+	EXPECT_EQ(user.Ask(EC_OP_I2P_RECONNECT).GetOpCode(), EC_OP_NOOP); // as after a change of settings
+	user.WaitUntil("In it anew", [&] { return has(EC_STATE_I2P_READY); });
+	EXPECT_FALSE(has(EC_STATE_KAD_RUNNING));
 
 	EXPECT_EQ(user.Ask(EC_OP_KAD_START).GetOpCode(), EC_OP_NOOP);
 	EXPECT_TRUE(has(EC_STATE_KAD_RUNNING));
