@@ -142,7 +142,8 @@ void CServerConnect::OnPassEnd()
 		AddLogLine(_("Failed to connect to all servers listed. Making another pass."), LOG_CRITICAL);
 		m_servers.serverlist->ForgiveFailures(); // it is rather our own network that fails
 		m_tryObfuscated = GetOwnObfuscation().isRequested;
-		BeginAnewAfter(RETRY_DELAY);
+		// A router that reaches nobody refuses a thousand in a second, and each fills two lines of the log.
+		BeginAnewAfter(std::max(RETRY_DELAY, std::chrono::seconds(m_servers.serverlist->GetCount())));
 	}
 }
 

@@ -25,7 +25,7 @@ public:
 	static constexpr std::chrono::seconds HEAD_START{10};
 	/// A server that drops us earlier has failed. Each time it must keep us so much longer.
 	static constexpr std::chrono::minutes SHORTEST_STAY{1};
-	/// After all have failed.
+	/// After all have failed; longer when they are many.
 	static constexpr std::chrono::seconds RETRY_DELAY{30};
 
 	explicit CServerConnect(Servers& servers);

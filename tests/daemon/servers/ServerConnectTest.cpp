@@ -114,6 +114,20 @@ TEST_F(ServerConnect, BeginsAnewWhenAllHaveFailed)
 	EXPECT_EQ(CountPassEnds(), 2);
 }
 
+TEST_F(ServerConnect, ALongListOfDeadServersFillsNoLog)
+{
+	for (uint8_t i = 1; i <= 100; ++i) {
+		test.Add(Destination(i));
+	}
+	connection.ConnectToAnyServer();
+	ASSERT_TRUE(WaitForPassEnd(1));
+	test.now += 99s;
+	test.servers.Process();
+	EXPECT_EQ(CountCalls(), 100);
+	test.now += 1s;
+	ASSERT_TRUE(WaitForPassEnd(2));
+}
+
 TEST_F(ServerConnect, AnOutageOfOurOwnCostsNoServers)
 {
 	test.Add(Destination(1), "a");
