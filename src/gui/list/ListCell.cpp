@@ -14,14 +14,28 @@ namespace {
 
 /// Without what surely has no room. The toolkit would measure all of it first, at each paint, and strangers
 /// give themselves long names.
-wxString CutToRoom(const wxString& text, wxEllipsizeMode mode, int pixels)
+wxString CutToRoom(const wxString& text, bool isName, int pixels)
 {
 	const auto most = static_cast<std::size_t>(pixels);
-	const std::size_t end = mode == wxELLIPSIZE_MIDDLE ? most / 2 : 0;
+	const std::size_t end = isName ? most / 2 : 0;
 	return text.length() <= most ? text : text.Left(most - end) + L"\u2026" + text.Right(end);
 }
 
 } // namespace
+
+wxString ShortenName(const wxString& name, const wxDC& dc, int room)
+{
+	constexpr int TYPE = 8; // in letters, with the dots before it
+	if (dc.GetTextExtent(name).x <= room) {
+		return name;
+	}
+	const int roomOfEnd = std::max(room / 4, std::min(room / 2, TYPE * dc.GetCharWidth()));
+	const wxString end = wxControl::Ellipsize(name, dc, wxELLIPSIZE_START, roomOfEnd, wxELLIPSIZE_FLAGS_NONE);
+	wxArrayInt widths;
+	dc.GetPartialTextExtents(name, widths);
+	const auto behind = std::ranges::upper_bound(widths, room - dc.GetTextExtent(end).x);
+	return name.Left(static_cast<std::size_t>(behind - widths.begin())) + end;
+}
 
 CListCell::CListCell(
     const wxWindow& list, wxDC& target, const wxRect& whole, const wxColour& textColour, bool isSelected)
@@ -46,15 +60,15 @@ void CListCell::DrawPicture(const wxBitmapBundle& picture)
 
 void CListCell::DrawName(const wxString& name, const wxColour& colour)
 {
-	Draw(name, colour, wxELLIPSIZE_MIDDLE);
+	Draw(name, colour, true);
 }
 
 void CListCell::DrawText(const wxString& text, const wxColour& colour)
 {
-	Draw(text, colour, wxELLIPSIZE_END);
+	Draw(text, colour, false);
 }
 
-void CListCell::Draw(const wxString& text, const wxColour& colour, wxEllipsizeMode mode)
+void CListCell::Draw(const wxString& text, const wxColour& colour, bool isName)
 {
 	if (text.empty() || room.width <= 0) {
 		return;
@@ -62,10 +76,12 @@ void CListCell::Draw(const wxString& text, const wxColour& colour, wxEllipsizeMo
 	dc.SetTextForeground(m_isSelected || !colour.IsOk()
 	                         ? m_textColour
 	                         : ReadableOn(wxSystemSettings::GetColour(wxSYS_COLOUR_LISTBOX), colour));
-	const wxString shown = wxControl::Ellipsize(
-	    CutToRoom(OneLine(text), mode, room.width), dc, mode, room.width, wxELLIPSIZE_FLAGS_NONE);
+	const wxString whole = CutToRoom(OneLine(text), isName, room.width);
+	const wxString shown =
+	    isName ? ShortenName(whole, dc, room.width)
+	           : wxControl::Ellipsize(whole, dc, wxELLIPSIZE_END, room.width, wxELLIPSIZE_FLAGS_NONE);
 	const wxSize size = dc.GetTextExtent(shown);
-	const bool isName = mode == wxELLIPSIZE_MIDDLE; // a comment has the order of its own language
+	// A comment has the order of its own language.
 	dc.DrawText(isName ? InDesktopOrder(m_list, shown) : shown, room.x, room.y + (room.height - size.y) / 2);
 	Skip(size.x);
 }

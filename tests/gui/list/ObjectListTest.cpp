@@ -1,6 +1,7 @@
 #include "gui/list/ObjectList.h"
 
 #include <ctime>
+#include <map>
 
 #include <gtest/gtest.h>
 #include <wx/dcmemory.h>
@@ -171,6 +172,24 @@ protected:
 };
 
 } // namespace
+
+TEST(ListCell, EpisodesAndTypesOfFilesShowInShortenedNames)
+{
+	const EventLoop loop;
+	wxBitmap nothing(1, 1);
+	const wxMemoryDC dc(nothing);
+	const wxString name = "Green Valley - S03E12 - A Quiet Morning (part 1).mkv";
+	const int whole = dc.GetTextExtent(name).x;
+	EXPECT_EQ(ShortenName(name, dc, whole), name);
+	for (const auto& [percent, beginning] :
+	    std::map<int, wxString>{{65, "Green Valley - S03E12"}, {25, "Gr"}}) {
+		const int room = whole * percent / 100;
+		const wxString shown = ShortenName(name, dc, room);
+		EXPECT_TRUE(shown.StartsWith(beginning)) << shown;
+		EXPECT_TRUE(shown.EndsWith(".mkv")) << shown;
+		EXPECT_LE(dc.GetTextExtent(shown).x, room);
+	}
+}
 
 TEST_F(Fruits, ChangedOnesMoveAndThoseThatAreGoneLeave)
 {
