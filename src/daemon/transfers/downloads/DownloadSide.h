@@ -19,6 +19,7 @@ class CPartFile;
 class CUpDownClient;
 struct FileRequest;
 struct OwnCopy;
+struct SourceOpinion;
 
 /// A peer as a source: which download we want from him, what he has of it, and where we stand in his queue.
 class DownloadSide {
@@ -100,6 +101,7 @@ public:
 	void Leave(CPartFile& file);
 	/// He says, at whatever moment, that he doesn't have it.
 	void OnFileNotFound(CPartFile& file);
+	void OnOpinion(FileOpinion opinion);
 	/// He has named other sources. False when we didn't ask.
 	[[nodiscard]] bool TakeSourceAnswer();
 
@@ -133,6 +135,8 @@ public:
 	[[nodiscard]] const BitVector& GetPartStatus() const { return m_partStatus; }
 	[[nodiscard]] bool IsCompleteSource() const { return m_aboutFile.isCompleteSource; }
 	[[nodiscard]] const wxString& GetClientFilename() const { return m_aboutFile.name; }
+	/// An empty one until he has told.
+	[[nodiscard]] SourceOpinion GetOpinion() const;
 	/// Our place in his queue; 0 for none.
 	[[nodiscard]] uint16_t GetRemoteQueueRank() const { return m_remoteQueueRank; }
 	[[nodiscard]] uint16_t GetOldRemoteQueueRank() const { return m_oldRemoteQueueRank; }
@@ -162,7 +166,8 @@ private:
 	/// What holds as long as we want the same file from him.
 	struct FileState {
 		bool isCompleteSource = false;
-		wxString name; ///< that he has given it
+		wxString name;       ///< that he has given it
+		FileOpinion opinion; ///< told once, before he gives anything
 		std::optional<CAICHHash> aichHash;
 		std::optional<std::chrono::milliseconds> lastAsked;
 		bool isReaskPending = false; ///< a datagram of ours has no answer yet

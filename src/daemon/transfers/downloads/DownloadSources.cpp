@@ -140,6 +140,12 @@ void CDownloadSources::OnGift(const CI2PAddress& giver, uint64_t bytes, uint64_t
 	if (his != m_opinions.end()) {
 		his->hasGiven = true;
 		OnNews();
+		return;
+	}
+	const auto source =
+	    std::ranges::find(*m_all, giver, [](const CClientRef& each) { return each->GetUserDest(); });
+	if (source != m_all->end()) { // strangers may have left no room for his
+		TakeOpinion((*source)->Download().GetOpinion());
 	}
 }
 

@@ -66,8 +66,7 @@ void OnAnswerSources2(CUpDownClient& client, CMemFile& in)
 void OnFileDesc(CUpDownClient& client, CMemFile& in)
 {
 	FileOpinion opinion = ReadFileOpinion(in, client.GetInfo().unicodeSupport);
-	CPartFile* const file = client.Download().GetRequestFile();
-	if (file == nullptr) {
+	if (client.Download().GetRequestFile() == nullptr) {
 		LOG_DEBUG(LogCategory::Client, "Comment packet for unknown file");
 		return;
 	}
@@ -75,8 +74,5 @@ void OnFileDesc(CUpDownClient& client, CMemFile& in)
 	                                   client.Download().GetClientFilename() % opinion.rating);
 	LOG_DEBUG(LogCategory::Client, CFormat("Description for file '%s' received: %s") %
 	                                   client.Download().GetClientFilename() % opinion.comment);
-	file->Sources().TakeOpinion({.source = client.GetUserDest(),
-	    .userName = client.GetUserName(),
-	    .fileName = client.Download().GetClientFilename(),
-	    .said = std::move(opinion)});
+	client.Download().OnOpinion(std::move(opinion));
 }

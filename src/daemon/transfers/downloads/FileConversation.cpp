@@ -218,6 +218,20 @@ void DownloadSide::ProcessFileInfo(const CMD4Hash& file, const wxString& name)
 	}
 }
 
+void DownloadSide::OnOpinion(FileOpinion opinion)
+{
+	m_aboutFile.opinion = std::move(opinion);
+	m_reqfile->Sources().TakeOpinion(GetOpinion());
+}
+
+SourceOpinion DownloadSide::GetOpinion() const
+{
+	return {.source = m_client.GetUserDest(),
+	    .userName = m_client.GetUserName(),
+	    .fileName = m_aboutFile.name,
+	    .said = m_aboutFile.opinion};
+}
+
 void DownloadSide::ProcessFileStatus(const CMD4Hash& file, const PartStatus& status, bool isFromDatagram)
 {
 	if (!IsAboutWantedFile(file, "ProcessFileStatus")) {

@@ -91,6 +91,28 @@ TEST_F(TwoDaemons, TheOpinionOfTheGiverComesWithTheFileAndStaysWhenHeGoes)
 	EXPECT_EQ(getOpinions(), "4 The whole film");
 }
 
+TEST_F(TwoDaemons, TheOpinionOfTheGiverIsHeardThoughLiarsHaveLeftNoRoomForItBeforeHeGaveAnything)
+{
+	const SharedContent content(1'000);
+	Share(content);
+	giver.transfers.sharedfiles->GetFileByID(content.hash)->SetCommentAndRating("Only the trailer", 2);
+	CPartFile& file = Download(content);
+	for (uint8_t liar = 10; liar < 200; ++liar) {
+		file.Sources().TakeOpinion({.source = CI2PAddress::FromBinary(CI2PAddress::Raw{liar}),
+		    .userName = "",
+		    .fileName = "",
+		    .said = {.rating = 5, .comment = ""}});
+	}
+	ASSERT_TRUE(Queue().AddNewSource(file, *MakeClient(peer.transfers, giver.GetDest())));
+	EXPECT_TRUE((*file.GetSources().begin())->Download().AskForDownload());
+	EXPECT_TRUE(TickUntil([&] {
+		giver.transfers.uploadqueue->Process(giver.transfers.Now());
+		return !file.IsPartFile();
+	}));
+	EXPECT_EQ(file.Sources().GetOpinions().back().said.comment, "Only the trailer");
+	EXPECT_TRUE(file.Sources().GetOpinions().back().hasGiven);
+}
+
 TEST(DownloadSources, ALiarWithManyNamesHidesNoOpinion)
 {
 	CDownloadSources sources;
