@@ -12,6 +12,8 @@ namespace {
 /// A stranger's link may be a line of 60,000 characters, over which the toolkit thinks each time it shows
 /// them.
 constexpr std::size_t LONGEST_LINE = 2000;
+/// Whoever adds some hundred links at once gets two lines for each, and may read why some were refused.
+constexpr std::size_t REMEMBERED = 10 * CDaemonLog::PORTION;
 
 /// Leaves what stands behind the latest lines that we know; or all, when the log has begun anew.
 void LeaveOutKnown(std::vector<wxString>& lines, const std::deque<wxString>& known)
@@ -41,7 +43,7 @@ std::vector<wxString> CDaemonLog::Take(const std::vector<CECTag>& lines)
 		LeaveOutKnown(news, m_recent);
 	}
 	m_recent.insert(m_recent.end(), news.begin(), news.end());
-	while (m_recent.size() > PORTION) {
+	while (m_recent.size() > REMEMBERED) {
 		m_recent.pop_front();
 	}
 	return news;

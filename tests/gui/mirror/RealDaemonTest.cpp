@@ -209,6 +209,13 @@ TEST_F(RealDaemonTest, SaysOnceWhyItRefusesALink)
 		mirror.downloadqueue.AddLink(links[i]);
 		daemon.WaitUntil(reasons[i], [&] { return lines.Contain(reasons[i]); });
 	}
+	for (int i = 0; i < 300; ++i) {
+		mirror.downloadqueue.AddLink("many" + std::to_string(i));
+	}
+	for (const char* const link : {"many299", "end"}) {
+		mirror.downloadqueue.AddLink(link);
+		daemon.WaitUntil(link, [&] { return lines.Contain((std::string("of link: ") + link).c_str()); });
+	}
 	EXPECT_FALSE(daemon.log.Contains("Invalid link or already on list."));
 }
 
