@@ -32,4 +32,10 @@ if ! grep -qxF "CMAKE_HOME_DIRECTORY:INTERNAL=$PWD" "$folder/CMakeCache.txt" 2>/
 elif [ ! "$folder/build.ninja" -nt CMakePresets.json ]; then
 	cmake --preset "$preset" >/dev/null
 fi
+
+# A compiler takes up to 600 MB. Where the memory is short for as many as there are processors, none would get on.
+room=$(awk '/^MemAvailable:/ { print int($2 / 500000) }' /proc/meminfo)
+if [ "$room" -lt "$(nproc)" ]; then
+	export CMAKE_BUILD_PARALLEL_LEVEL="${CMAKE_BUILD_PARALLEL_LEVEL:-$((room > 0 ? room : 1))}"
+fi
 cmake --build "$folder" ${1:+--target "$@"}
