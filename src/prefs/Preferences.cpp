@@ -5,6 +5,12 @@
 #include "libs/common/Log.h"
 #include "prefs/WordFilter.h"
 
+namespace {
+
+constexpr uint16_t UNLIMITED = 65535; ///< another word for 0
+
+} // namespace
+
 uint16_t CPreferences::GetFairDownload(uint16_t upload, uint16_t download)
 {
 	if (upload == 0 || upload >= 10) {
@@ -14,13 +20,9 @@ uint16_t CPreferences::GetFairDownload(uint16_t upload, uint16_t download)
 	return download == 0 ? cap : std::min(download, cap);
 }
 
-void CPreferences::EnforceUploadDownloadRatio()
+uint16_t CPreferences::GetDownloadLimit()
 {
-	constexpr uint16_t UNLIMITED = 65535;
-	for (uint16_t* limit : {&MaxUpload, &MaxDownload}) {
-		*limit = *limit == UNLIMITED ? 0 : *limit;
-	}
-	MaxDownload = GetFairDownload(MaxUpload, MaxDownload);
+	return GetFairDownload(MaxUpload, MaxDownload);
 }
 
 uint16_t CPreferences::GetRecommendedMaxConnections(int systemLimit)
@@ -47,16 +49,10 @@ bool CPreferences::IsCommentFiltered(const wxString& comment)
 
 void CPreferences::SetMaxUpload(uint16_t limit)
 {
-	if (limit != MaxUpload) {
-		MaxUpload = limit;
-		EnforceUploadDownloadRatio();
-	}
+	MaxUpload = limit == UNLIMITED ? 0 : limit;
 }
 
 void CPreferences::SetMaxDownload(uint16_t limit)
 {
-	if (limit != MaxDownload) {
-		MaxDownload = limit;
-		EnforceUploadDownloadRatio();
-	}
+	MaxDownload = limit == UNLIMITED ? 0 : limit;
 }

@@ -285,8 +285,8 @@ public:
 
 	/// The download limit, or the highest one that is fair to others with this upload limit.
 	[[nodiscard]] static uint16_t GetFairDownload(uint16_t upload, uint16_t download);
-	/// Keeps the download limit within the multiple of the upload limit that is fair to others.
-	static void EnforceUploadDownloadRatio();
+	/// What holds at present, while MaxDownload is what the user wants.
+	[[nodiscard]] static uint16_t GetDownloadLimit();
 	[[nodiscard]] static uint16_t GetRecommendedMaxConnections(int systemLimit);
 	[[nodiscard]] static bool IsMessageFiltered(const wxString& message);
 	[[nodiscard]] static bool IsCommentFiltered(const wxString& comment);
@@ -309,7 +309,6 @@ public:
 	[[nodiscard]] static Properties GetI2PUdpSessionProperties();
 	[[nodiscard]] static Properties GetI2PRouterProperties();
 
-	// The download limit stays fair with either.
 	static void SetMaxUpload(uint16_t limit);
 	static void SetMaxDownload(uint16_t limit);
 

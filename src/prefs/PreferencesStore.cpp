@@ -56,7 +56,8 @@ void CPreferences::LoadAllItems(wxConfigBase& config)
 		SetLogEnabled(category, config.Read(key, "0") == "1");
 	});
 	SetVerboseLog(VerboseDebug);
-	EnforceUploadDownloadRatio();
+	SetMaxUpload(MaxUpload);
+	SetMaxDownload(MaxDownload);
 	MaxPadding = ChosenPadding(CryptoPaddingLenght);
 	SlotAllocation = std::max<uint16_t>(SlotAllocation, 1);
 	IsNewcomer = !config.HasEntry("/i2p/tcpPrivKey");

@@ -298,17 +298,19 @@ TEST(Preferences, AListOfSharedFoldersThatCannotBeReadIsKept)
 	EXPECT_EQ(settings.Content("shareddir.dat"), damaged);
 }
 
-TEST(Preferences, TheDownloadLimitFollowsALowUploadLimit)
+TEST(Preferences, ALowUploadLimitHoldsBackDownloadsForAsLongAsItStands)
 {
 	struct Limits {
 		uint16_t upload, download, expected;
 	};
 	for (const Limits& limits : std::vector<Limits>{
 	         {0, 7, 7}, {2, 0, 6}, {2, 4, 4}, {3, 100, 9}, {5, 0, 20}, {10, 0, 0}, {65535, 65535, 0}}) {
-		CPreferences::MaxUpload = limits.upload;
-		CPreferences::MaxDownload = limits.download;
-		CPreferences::EnforceUploadDownloadRatio();
-		EXPECT_EQ(CPreferences::MaxDownload, limits.expected) << limits.upload << " " << limits.download;
+		CPreferences::SetMaxDownload(limits.download);
+		CPreferences::SetMaxUpload(limits.upload);
+		EXPECT_EQ(CPreferences::GetDownloadLimit(), limits.expected)
+		    << limits.upload << " " << limits.download;
+		CPreferences::SetMaxUpload(100);
+		EXPECT_EQ(CPreferences::GetDownloadLimit(), limits.download % 65535) << "what the user has chosen";
 	}
 }
 
@@ -316,7 +318,7 @@ TEST(Preferences, LimitsHoldAlsoForWhatWasWrittenByHand)
 {
 	Settings settings;
 	settings.RestartWith("orvex.conf", "[Pelda]\nMaxUpload=2\nMaxDownload=0\nSlotAllocation=0\n");
-	EXPECT_EQ(CPreferences::MaxDownload, 6);
+	EXPECT_EQ(CPreferences::GetDownloadLimit(), 6);
 	EXPECT_EQ(CPreferences::SlotAllocation, 1);
 }
 

@@ -75,7 +75,7 @@ void AddSummary(CECPacket& reply, const RemoteServices& services)
 	reply.AddTag(CECTag(EC_TAG_STATS_UL_SPEED, WholeBytes(statistics.GetUploadRate())));
 	reply.AddTag(CECTag(EC_TAG_STATS_DL_SPEED, WholeBytes(statistics.GetDownloadRate())));
 	reply.AddTag(CECTag(EC_TAG_STATS_UL_SPEED_LIMIT, CPreferences::MaxUpload * 1024U));
-	reply.AddTag(CECTag(EC_TAG_STATS_DL_SPEED_LIMIT, CPreferences::MaxDownload * 1024U));
+	reply.AddTag(CECTag(EC_TAG_STATS_DL_SPEED_LIMIT, CPreferences::GetDownloadLimit() * 1024U));
 	reply.AddTag(CountTag(EC_TAG_STATS_UL_QUEUE_LEN, services.transfers.uploadqueue->GetWaitingCount()));
 	reply.AddTag(CECTag(EC_TAG_STATS_FOUND_SOURCES, statistics.GetFoundSourceCount()));
 }

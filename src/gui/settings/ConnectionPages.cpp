@@ -1,10 +1,7 @@
 // The pages "I2P Connection", "Connection" and "Servers".
 
-#include <memory>
-
 #include <wx/checkbox.h>
 #include <wx/msgdlg.h>
-#include <wx/spinctrl.h>
 
 #include "app/ProgramPaths.h"
 #include "gui/layout/Layout.h"
@@ -31,33 +28,6 @@ CPiece Port(wxWindowID id, uint16_t& setting)
 CPiece Bandwidth(wxWindowID id, uint16_t& setting, const wxString& tip)
 {
 	return Number(id, 0, 65535).Shows(CSetting(setting)).Tip(tip).OnlyWith(IDW_I2P_INTERNAL);
-}
-
-/// The limit of uploads may lower that of downloads. Who clicks it from 0 up to 20 passes by some values that
-/// do so only for the moment.
-void LetDownloadFollow(wxWindow* page)
-{
-	struct Lowered {
-		int wanted = 0;
-		int shown = -1;
-	};
-	const auto lowered = std::make_shared<Lowered>();
-	page->Bind(
-	    wxEVT_SPINCTRL,
-	    [page, lowered](wxSpinEvent& event) {
-		    auto& download = *static_cast<wxSpinCtrl*>(page->FindWindow(IDW_MAX_DOWNLOAD));
-		    if (download.GetValue() != lowered->shown) {
-			    lowered->wanted = download.GetValue();
-		    }
-		    lowered->shown = P::GetFairDownload(
-		        static_cast<uint16_t>(event.GetValue()), static_cast<uint16_t>(lowered->wanted));
-		    download.SetValue(lowered->shown);
-	    },
-	    IDW_MAX_UPLOAD);
-	wxGetTopLevelParent(page)->Bind(wxEVT_SHOW, [lowered](wxShowEvent& event) {
-		event.Skip();
-		*lowered = {}; // what was saved is what he wants
-	});
 }
 
 } // namespace
@@ -164,6 +134,7 @@ void PreferencesConnectionTab(wxWindow* page, CMirror& /*mirror*/)
 	            Text(_("kB/s"))},
 	        {Text(_("Slot Allocation")).Indented(),
 	            Number(IDW_SLOT_ALLOCATION, 1, 100).Shows(CSetting(P::SlotAllocation)), Text(_("kB/s"))},
+	        Text(_("With an upload limit below 10 kB/s, downloads get at most four times that.")),
 	    }),
 	    Group(_("Ports"))({
 	        WithoutEffect(Check(IDW_UPNP, _("Enable UPnP"))),
@@ -185,7 +156,6 @@ void PreferencesConnectionTab(wxWindow* page, CMirror& /*mirror*/)
 	        }),
 	    }),
 	});
-	LetDownloadFollow(page);
 }
 
 void PreferencesServerTab(wxWindow* page, CMirror& /*mirror*/)

@@ -88,7 +88,7 @@ void AddState(wxMenu& menu, const CMirror& mirror)
 	}
 	const StatisticsValues& values = mirror.statistics.GetValues();
 	AddInfo(menu, _("Speed limits:") + " " + LimitText(CPreferences::MaxUpload, _("UL: None"), _("UL: %u")) +
-	                  ", " + LimitText(CPreferences::MaxDownload, _("DL: None"), _("DL: %u")));
+	                  ", " + LimitText(CPreferences::GetDownloadLimit(), _("DL: None"), _("DL: %u")));
 	AddInfo(menu, CFormat(_("Download speed: %.1f")) % Kilobytes(values.downloadRate));
 	AddInfo(menu, CFormat(_("Upload speed: %.1f")) % Kilobytes(values.uploadRate));
 }

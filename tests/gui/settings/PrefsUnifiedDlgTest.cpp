@@ -315,28 +315,6 @@ TEST_F(PrefsDialog, AChosenBrowserCanBeTakenBack)
 	EXPECT_EQ(CPreferences::CustomBrowserString, "");
 }
 
-TEST_F(PrefsDialog, ALowLimitForUploadsLowersTheOneOfDownloadsForAsLongAsItStands)
-{
-	Open();
-	auto& upload = window.Get<wxSpinCtrl>(IDW_MAX_UPLOAD);
-	auto& download = window.Get<wxSpinCtrl>(IDW_MAX_DOWNLOAD);
-	const auto limitUploads = [&](int limit) {
-		upload.SetValue(limit);
-		wxSpinEvent event(wxEVT_SPINCTRL, IDW_MAX_UPLOAD);
-		event.SetPosition(limit);
-		upload.ProcessWindowEvent(event);
-	};
-	download.SetValue(500);
-	for (const auto& [uploadLimit, downloadLimit] : {std::pair{5, 20}, {10, 500}, {1, 3}, {0, 500}, {2, 6}}) {
-		limitUploads(uploadLimit);
-		EXPECT_EQ(download.GetValue(), downloadLimit) << uploadLimit;
-	}
-	Press(IDW_PREFERENCES_OK);
-	Open();
-	limitUploads(20);
-	EXPECT_EQ(download.GetValue(), 6) << "what was saved is what the user wants";
-}
-
 TEST_F(PrefsDialog, ALimitForDownloadsThatIsTooHighIsNotLoweredInSilence)
 {
 	Open();

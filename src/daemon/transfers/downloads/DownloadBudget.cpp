@@ -25,7 +25,7 @@ std::vector<uint64_t> ShareFairly(uint64_t bytes, std::span<const uint64_t> wish
 void CDownloadBudget::Share(std::span<const CClientRef> senders, std::chrono::milliseconds now)
 {
 	constexpr std::chrono::milliseconds SECOND{1'000};
-	const uint64_t limit = uint64_t{CPreferences::MaxDownload} * 1024; // per second
+	const uint64_t limit = uint64_t{CPreferences::GetDownloadLimit()} * 1024; // per second
 	const std::chrono::milliseconds passed = std::min(now - std::exchange(m_lastTick, now), SECOND);
 	m_bytes += limit * static_cast<uint64_t>(passed.count()) / 1000;
 	m_unpacked = 0;

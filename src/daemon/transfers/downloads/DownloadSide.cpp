@@ -177,7 +177,7 @@ void DownloadSide::SetDownloadState(DownloadState state)
 		if (m_reqfile != nullptr) {
 			transfers.downloadqueue->SetBusy(*m_reqfile);
 		}
-		if (m_client.GetSocket() != nullptr && CPreferences::MaxDownload != 0) {
+		if (m_client.GetSocket() != nullptr && CPreferences::GetDownloadLimit() != 0) {
 			m_client.GetSocket()->SetDownloadLimit(0); // he gets his share with the next tick
 		}
 		m_transfer.Start(transfers.Now());
