@@ -10,6 +10,9 @@
 /// A fixed number of bits that knows whether all of them are set. Bit 0 is the lowest of the first byte.
 class BitVector {
 public:
+	BitVector() = default;
+	BitVector(std::size_t bits, bool value) { setsize(bits, value); }
+
 	/// Forgets the old bits.
 	void setsize(std::size_t bits, bool value)
 	{

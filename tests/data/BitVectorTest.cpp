@@ -29,8 +29,7 @@ TEST(BitVector, KnowsWhetherAllBitsAreSet)
 
 TEST(BitVector, BitsOutsideAreReportedAndIgnored)
 {
-	BitVector bits;
-	bits.setsize(10, false);
+	BitVector bits(10, false);
 	bits.set(10, true);
 	EXPECT_NE(TakeLastAssertion(), "");
 	EXPECT_FALSE(bits.get(10));

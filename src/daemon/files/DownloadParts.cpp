@@ -77,8 +77,7 @@ bool CDownloadParts::HasProved() const
 
 BitVector CDownloadParts::GetProved() const
 {
-	BitVector proved;
-	proved.setsize(m_file.GetPartCount(), false);
+	BitVector proved(m_file.GetPartCount(), false);
 	for (unsigned part = 0; part < proved.size(); ++part) {
 		proved.set(part, IsProved(part));
 	}

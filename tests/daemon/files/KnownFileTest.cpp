@@ -41,8 +41,7 @@ std::vector<uint8_t> RecordWith(const TagList& tags)
 
 BitVector Parts(std::initializer_list<bool> parts)
 {
-	BitVector bits;
-	bits.setsize(parts.size(), false);
+	BitVector bits(parts.size(), false);
 	std::size_t part = 0;
 	for (const bool has : parts) {
 		bits.set(part++, has);

@@ -12,8 +12,7 @@ namespace {
 
 BitVector Parts(std::size_t size, std::initializer_list<std::size_t> parts)
 {
-	BitVector bits;
-	bits.setsize(size, false);
+	BitVector bits(size, false);
 	for (const std::size_t part : parts) {
 		bits.set(part, true);
 	}

@@ -216,8 +216,7 @@ protected:
 	}
 	BitVector Parts(unsigned count)
 	{
-		BitVector parts;
-		parts.setsize(count, false);
+		BitVector parts(count, false);
 		for (unsigned i = 0; i < count; ++i) {
 			parts.set(i, Random(2) == 0);
 		}

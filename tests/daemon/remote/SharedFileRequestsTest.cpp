@@ -49,8 +49,7 @@ TEST_F(SharedFileRequests, AReloadFindsTheFoldersThatSomebodyHasWrittenIntoTheLi
 
 TEST_F(SharedFileRequests, PartsAreToldInFullUnlessOnlyChangesAreWanted)
 {
-	BitVector parts;
-	parts.setsize(1, true);
+	const BitVector parts(1, true);
 	first.UpdateUploadPartCounts(parts, true);
 	for (const auto& [level, isTold] : std::vector<std::pair<ECDetailLevel, bool>>{{EC_DETAIL_UPDATE, true},
 	         {EC_DETAIL_UPDATE, false}, {EC_DETAIL_FULL, true}, {EC_DETAIL_FULL, true}}) {

@@ -99,8 +99,7 @@ TEST_F(Updates, CanBeOnlyNewsAndWhoIsGone)
 TEST_F(Updates, PartsOfPeersAreCodedAsChanges)
 {
 	CKnownFile& file = Share("a");
-	BitVector parts;
-	parts.setsize(1, true);
+	const BitVector parts(1, true);
 	PartFileEncoderData decoder;
 	(void)Update();
 	for (const uint16_t count : std::vector<uint16_t>{1, 2}) {

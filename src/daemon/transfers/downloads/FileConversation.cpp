@@ -210,9 +210,7 @@ void DownloadSide::ProcessFileInfo(const CMD4Hash& file, const wxString& name)
 		m_reqfile->Sources().OnNews();
 	}
 	if (m_reqfile->GetPartCount() == 1) { // he has all of it or nothing, so nobody asks for his parts
-		BitVector all;
-		all.setsize(m_reqfile->GetPartCount(), true);
-		SetPartStatus(all);
+		SetPartStatus({m_reqfile->GetPartCount(), true});
 		m_aboutFile.isCompleteSource = true;
 		AskForSlot();
 	}

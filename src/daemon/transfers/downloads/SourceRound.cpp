@@ -168,8 +168,7 @@ void CSourceRound::ShareSlowBlocks()
 	if (senders.empty()) {
 		return;
 	}
-	PartStatus offered;
-	offered.setsize(m_file.GetPartCount(), false);
+	PartStatus offered(m_file.GetPartCount(), false);
 	for (const CClientRef& source : m_file.GetSources()) {
 		const PartStatus& parts = source->Download().GetPartStatus();
 		if (source->Download().GetDownloadState() == DS_NONEEDEDPARTS) {

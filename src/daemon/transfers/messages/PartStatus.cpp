@@ -14,8 +14,7 @@ constexpr uint64_t MAX_PARTS = CountParts(MAX_FILE_SIZE) + 1;
 
 PartStatus WithPartCount(const PartStatus& status, std::size_t count)
 {
-	PartStatus result;
-	result.setsize(count, false);
+	PartStatus result(count, false);
 	for (std::size_t part = 0; part < count; ++part) {
 		result.set(part, part >= status.size() || status.get(part));
 	}
@@ -29,8 +28,7 @@ PartStatus ReadPartStatus(CFileDataIO& in)
 		throw CInvalidPacket("more parts than a file can have");
 	}
 	const std::vector<uint8_t> bytes = in.ReadBytes((count + 7) / 8);
-	PartStatus status;
-	status.setsize(count, false);
+	PartStatus status(count, false);
 	for (std::size_t part = 0; part < count; ++part) {
 		if ((bytes[part / 8] >> (part % 8) & 1) != 0) {
 			status.set(part, true);

@@ -240,8 +240,7 @@ TEST_F(Downloader, OnlyPartsThatASourceStillHasAreAskedFor)
 	ASSERT_TRUE(Queue().AddNewSource(file, *MakeClient(peer.transfers, other.GetDest())));
 	const CClientRef client = *file.GetSources().begin();
 	for (const std::size_t part : {0U, 1U}) {
-		PartStatus parts;
-		parts.setsize(2, false);
+		PartStatus parts(2, false);
 		parts.set(part, true);
 		client->Download().ProcessFileStatus(file.GetFileHash(), parts, true);
 		const std::vector<ByteRange> blocks = file.ReserveBlocks(*client, 1);

@@ -172,8 +172,7 @@ TEST_F(HostileSource, WhoDripsDoesNotKeepTheLastBlock)
 	for (const bool isWholeFile : {true, false}) { // else the last part is all that they have
 		const uint64_t start = isWholeFile ? 0 : PARTSIZE;
 		const SharedContent content(start + LAST_PART);
-		PartStatus parts;
-		parts.setsize(isWholeFile ? 0 : 2, false);
+		PartStatus parts(isWholeFile ? 0 : 2, false);
 		if (!isWholeFile) {
 			parts.set(1, true);
 		}
@@ -322,8 +321,7 @@ TEST_F(HostileSource, SendsAPartWithSomebodyWhoIsSoonAskedForItAgain)
 	ASSERT_TRUE(HasHeard(liarThere, liar));
 	liar.Disconnect();
 	ASSERT_TRUE(HasState(liarThere, DS_ONQUEUE));
-	PartStatus lastPart;
-	lastPart.setsize(2, false);
+	PartStatus lastPart(2, false);
 	lastPart.set(1, true);
 	ScriptedSource honest(i2p, content);
 	const CClientRef honestThere = Wait(honest, file, lastPart);
@@ -353,8 +351,7 @@ TEST_F(HostileSource, WhoTellsNonsenseOfHisPartsMeanwhileIsAskedForNoneOfThem)
 	ASSERT_TRUE(HasHeard(silentThere, silent));
 	ScriptedSource liar(i2p, content);
 	const CClientRef liarThere = Begin(liar, file);
-	PartStatus nonsense;
-	nonsense.setsize(5, true);
+	const PartStatus nonsense(5, true);
 	EXPECT_THROW(liarThere->Download().ProcessFileStatus(content.hash, nonsense, true), CInvalidPacket);
 	SendAll(liar, content.bytes.size() - 3 * ZQBLOCKSIZE);
 	EXPECT_EQ(liar.WaitFor(OP_CANCELTRANSFER), "");

@@ -117,8 +117,7 @@ TEST_F(Source, IsNotToBlameForALinkWithAWrongSize)
 	for (const bool hasAll : {false, true}) {
 		ScriptedSource honest(i2p, content);
 		const CClientRef client = honest.Offer(peer, file);
-		PartStatus parts;
-		parts.setsize(hasAll ? 0 : 2, true);
+		const PartStatus parts(hasAll ? 0 : 2, true);
 		honest.AnswerQuestions(parts);
 		if (hasAll) {
 			honest.SendHashSet(content.parts);
@@ -576,8 +575,7 @@ TEST_F(Source, OthersHearOfHimAlsoWhenTheLastPartIsFull)
 	for (const bool hasEverything : {true, false}) {
 		ScriptedSource asker(i2p, content);
 		const CClientRef askerThere = asker.Offer(peer, file, true);
-		PartStatus parts;
-		parts.setsize(3, hasEverything);
+		const PartStatus parts(3, hasEverything);
 		askerThere->Upload().SetUploadFileID(&file);
 		askerThere->Upload().ProcessExtendedInfo({.parts = parts, .completeSources = 0});
 		asker.Send({question, OP_PELDAPROT, OP_REQUESTSOURCES2});

@@ -16,8 +16,7 @@ const std::string HASH = "00 11 22 33 44 55 66 77 88 99 AA BB CC DD EE FF ";
 
 BitVector Parts(std::size_t size, std::initializer_list<std::size_t> present)
 {
-	BitVector parts;
-	parts.setsize(size, false);
+	BitVector parts(size, false);
 	for (const std::size_t part : present) {
 		parts.set(part, true);
 	}

@@ -341,8 +341,7 @@ TEST(UploadQueue, OneDatagramForThousandsWhoWaitHoldsUpNobodyAndKeepsNoPlaces)
 		client->Upload().SetUploadFileID(&file);
 		daemon.Queue().AddClientToQueue(*client);
 	}
-	BitVector parts;
-	parts.setsize(1, true);
+	const BitVector parts(1, true);
 	CMemFile question;
 	question.WriteHash(file.GetFileHash());
 	WriteOwnCopy(question, {.parts = parts, .completeSources = 1}, OwnCopy::VERSION);
@@ -518,8 +517,7 @@ TEST(UploadQueue, InACrowdTheListOfSourcesIsShort)
 		const CAccounts::Visit visit(accounts, other, CAccounts::Kind::Stream, now);
 		accounts.OnSent(other, 2'000);
 	}
-	PartStatus all;
-	all.setsize(crowd.file.GetED2KPartCount(), true);
+	const PartStatus all(crowd.file.GetED2KPartCount(), true);
 	for (std::size_t i = 1; i < 8; ++i) {
 		crowd[i].Upload().ProcessExtendedInfo({.parts = all, .completeSources = 0});
 	}
