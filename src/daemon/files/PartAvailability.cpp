@@ -20,14 +20,8 @@ void CKnownFile::UpdateUploadPartCounts(const BitVector& parts, bool add)
 	if (counts.size() != GetPartCount()) {
 		counts.assign(GetPartCount(), 0);
 	}
-	if (parts.size() != counts.size()) {
-		return; // he means another file
-	}
-	for (std::size_t part = 0; part < parts.size(); ++part) {
-		uint16_t& count = counts[part];
-		if (parts.get(part) && (add || count > 0)) {
-			count = static_cast<uint16_t>(add ? count + 1 : count - 1);
-		}
+	if (parts.size() == counts.size()) { // else he means another file
+		UpdatePartCounts(counts, parts, add);
 	}
 }
 
@@ -52,9 +46,22 @@ void CKnownFile::UpdatePartsInfo(std::vector<uint16_t> reported, uint32_t now)
 
 CompleteCopies CKnownFile::EstimateCopies(std::vector<uint16_t> reported) const
 {
-	const std::span<const uint16_t> counts = GetPartAvailability();
-	const auto rarest = std::ranges::min_element(counts);
-	return EstimateCopiesOfShared(std::move(reported), rarest != counts.end() ? *rarest : uint16_t{0});
+	return EstimateCopiesOfShared(std::move(reported), CountRarestPart(GetPartAvailability()));
+}
+
+void UpdatePartCounts(std::vector<uint16_t>& counts, const BitVector& parts, bool add)
+{
+	for (std::size_t part = 0; part < counts.size(); ++part) {
+		uint16_t& count = counts[part];
+		if (parts.get(part) && (add || count > 0)) {
+			count = static_cast<uint16_t>(add ? count + 1 : count - 1);
+		}
+	}
+}
+
+uint16_t CountRarestPart(std::span<const uint16_t> counts)
+{
+	return counts.empty() ? uint16_t{0} : std::ranges::min(counts);
 }
 
 CompleteCopies EstimateCopiesOfShared(std::vector<uint16_t> reported, uint16_t seen)

@@ -4,6 +4,7 @@
 #include <iterator>
 #include <utility>
 
+#include "daemon/files/PartAvailability.h"
 #include "daemon/net/Network.h"
 #include "daemon/statistics/Statistics.h"
 #include "daemon/transfers/Transfers.h"
@@ -153,11 +154,6 @@ void CDownloadSources::CountParts(const PartStatus& parts, unsigned partCount, b
 {
 	OnNews();
 	m_partCounts.resize(partCount);
-	for (unsigned part = 0; part < partCount; ++part) {
-		uint16_t& count = m_partCounts[part];
-		if (parts.get(part) && (add || count > 0)) {
-			count = static_cast<uint16_t>(add ? count + 1 : count - 1);
-		}
-	}
+	UpdatePartCounts(m_partCounts, parts, add);
 	m_availableParts = partCount - static_cast<unsigned>(std::ranges::count(m_partCounts, 0));
 }

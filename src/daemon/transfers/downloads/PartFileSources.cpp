@@ -1,10 +1,10 @@
 // The sources of a download, and their blocks.
 
-#include <algorithm>
 #include <ctime>
 #include <set>
 #include <utility>
 
+#include "daemon/files/PartAvailability.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/DownloadSide.h"
@@ -95,9 +95,7 @@ CompleteCopies CPartFile::EstimateCopies(std::vector<uint16_t> reported) const
 	if (!IsPartFile()) {
 		return CKnownFile::EstimateCopies(std::move(reported));
 	}
-	const std::vector<uint16_t>& counts = m_sources.GetPartCounts();
-	const auto rarest = std::ranges::min_element(counts);
-	return EstimateCopiesOfDownload(std::move(reported), rarest == counts.end() ? uint16_t{0} : *rarest);
+	return EstimateCopiesOfDownload(std::move(reported), CountRarestPart(m_sources.GetPartCounts()));
 }
 
 std::vector<ByteRange> CPartFile::ReserveBlocks(const CUpDownClient& client, unsigned count)
