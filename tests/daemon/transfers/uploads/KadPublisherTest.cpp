@@ -21,10 +21,10 @@ using Kademlia::SearchType;
 
 TEST(KadPublisher, TellsOfOneFileAfterTheOtherAndOnceItHasSourcesOfItsWords)
 {
-	CPreferences::IpFilterClients = false; // there is no list here
 	TestNetwork kad;
-	kad.Build(20);
 	Settings settings;
+	CPreferences::IpFilterClients = false; // there is no list here
+	kad.Build(20);
 	const wxString dir = wxString::FromUTF8(settings.File(""));
 	TestNode& node = *kad.nodes[10];
 	Servers servers(node.network, node.kad, dir);
