@@ -94,7 +94,7 @@ std::error_code CCompletionTask::FindObstacle(const CPath& metPath, const Finish
 	if (error) {
 		return error;
 	}
-	const CPath data = metPath.RemoveExt();
+	const CPath data = PartDataPath(metPath);
 	platform::Replacement trial(folder.JoinPaths(data.GetFullName()).GetNative());
 	error = trial.Open();
 	if (error || platform::AreOnOneDisk(data.GetNative(), folder.GetNative())) {
@@ -209,14 +209,14 @@ std::error_code CCompletionTask::Move(const CPath& target) const
 {
 	std::error_code error = FlushPartData(m_metPath);
 	if (!error) {
-		error = platform::RenameWithoutReplacing(m_metPath.RemoveExt().GetNative(), target.GetNative());
+		error = platform::RenameWithoutReplacing(PartDataPath(m_metPath).GetNative(), target.GetNative());
 	}
 	return error == std::errc::cross_device_link ? Copy(target) : error;
 }
 
 std::error_code CCompletionTask::Copy(const CPath& target) const
 {
-	const CPath data = m_metPath.RemoveExt();
+	const CPath data = PartDataPath(m_metPath);
 	const CNameToBe name(target);
 	if (!name.IsOurs() || target.FileExists()) {
 		return std::make_error_code(std::errc::file_exists);

@@ -147,13 +147,19 @@ CPath PartDataPath(const CPath& metFile)
 	return metFile.RemoveExt();
 }
 
+CPath PartMetCopyPath(const CPath& metFile)
+{
+	return metFile.AppendExt(COPIES[0]);
+}
+
+CPath SourceSeedsPath(const CPath& metFile)
+{
+	return metFile.AppendExt(".seeds");
+}
+
 std::vector<CPath> GetRecordFiles(const CPath& metFile)
 {
-	std::vector<CPath> files{metFile};
-	for (const char* ending : {COPIES[0], COPIES[1], ".seeds"}) {
-		files.push_back(metFile.AppendExt(ending));
-	}
-	return files;
+	return {metFile, PartMetCopyPath(metFile), metFile.AppendExt(COPIES[1]), SourceSeedsPath(metFile)};
 }
 
 bool IsDownloadFile(const CPath& name)
@@ -285,20 +291,20 @@ std::error_code StorePartMet(const CPath& metFile, std::span<const uint8_t> cont
 		error = platform::ReplaceFile(metFile.GetNative(), AsCharacters(content), platform::ACCESS_PRIVATE);
 	}
 	return error ? error
-	             : platform::ReplaceShortLivedFile(metFile.AppendExt(COPIES[0]).GetNative(),
-	                   AsCharacters(content), platform::ACCESS_PRIVATE);
+	             : platform::ReplaceShortLivedFile(
+	                   PartMetCopyPath(metFile).GetNative(), AsCharacters(content), platform::ACCESS_PRIVATE);
 }
 
 void EndPartMet(const CPath& metFile)
 {
 	if (metFile.FileExists()) {
-		(void)CPath::RenameFile(metFile, metFile.AppendExt(COPIES[0]), true);
+		(void)CPath::RenameFile(metFile, PartMetCopyPath(metFile), true);
 	}
 }
 
 void BringBackPartMet(const CPath& metFile)
 {
-	(void)CPath::RenameFile(metFile.AppendExt(COPIES[0]), metFile, true);
+	(void)CPath::RenameFile(PartMetCopyPath(metFile), metFile, true);
 }
 
 std::string NoteCopy(const CPath& metFile, const CPath& copy)

@@ -23,6 +23,10 @@ struct PartMet;
 
 /// 001.part for 001.part.met.
 [[nodiscard]] CPath PartDataPath(const CPath& metFile);
+/// 001.part.met.bak
+[[nodiscard]] CPath PartMetCopyPath(const CPath& metFile);
+/// 001.part.met.seeds
+[[nodiscard]] CPath SourceSeedsPath(const CPath& metFile);
 
 /// All but the data and 001.part.met.copy, also those that only older versions had. The record comes first.
 [[nodiscard]] std::vector<CPath> GetRecordFiles(const CPath& metFile);

@@ -25,7 +25,6 @@ using std::chrono::milliseconds;
 
 namespace {
 
-constexpr const char* COPY = ".bak";
 /// So many records are written together: the disk is waited for once, not for each.
 constexpr std::ptrdiff_t MANY = 100;
 
@@ -273,7 +272,7 @@ void CPartMetSaver::Record::Commit()
 	}
 	isStored = true;
 	const auto& [metFile, what] = *job;
-	if (const CPath copy = metFile.AppendExt(COPY); !copy.FileExists()) {
+	if (const CPath copy = PartMetCopyPath(metFile); !copy.FileExists()) {
 		(void)platform::ReplaceShortLivedFile(
 		    copy.GetNative(), AsCharacters(what.content), platform::ACCESS_PRIVATE);
 	}

@@ -4,6 +4,7 @@
 
 #include <wx/intl.h>
 
+#include "daemon/files/PartMetFiles.h"
 #include "data/MemFile.h"
 #include "libs/common/Bytes.h"
 #include "libs/common/ErrorText.h"
@@ -17,11 +18,6 @@ namespace {
 
 constexpr int64_t MAX_AGE = 2 * 60 * 60;
 constexpr std::size_t RECORD_SIZE = CI2PAddress::RAW_SIZE + MD4HASH_LENGTH + 1;
-
-CPath SeedsFile(const CPath& metFile)
-{
-	return metFile.AppendExt(".seeds");
-}
 
 /// Nothing when they are too old, or in the layout that told only addresses, which nobody can connect to.
 std::vector<uint8_t> ReadSeeds(CMemFile& file, int64_t now)
@@ -60,7 +56,7 @@ unsigned SaveSourceSeeds(
 	file.WriteUInt32(static_cast<uint32_t>(now));
 
 	const std::error_code error = platform::ReplaceShortLivedFile(
-	    SeedsFile(metFile).GetNative(), AsCharacters(file.GetData()), platform::ACCESS_PRIVATE);
+	    SourceSeedsPath(metFile).GetNative(), AsCharacters(file.GetData()), platform::ACCESS_PRIVATE);
 	if (error) {
 		AddLogLine(LogCategory::PartFile,
 		    CFormat("Error saving partfile's seeds file (%s - %s): %s") % metFile.GetPrintable() % name %
@@ -73,7 +69,7 @@ unsigned SaveSourceSeeds(
 
 std::vector<uint8_t> LoadSourceSeeds(const CPath& metFile, const wxString& name, int64_t now)
 {
-	const CPath path = SeedsFile(metFile);
+	const CPath path = SourceSeedsPath(metFile);
 	if (CPreferences::IsNewcomer && path.FileExists()) {
 		CPath::RemoveFile(path); // a call would tell them who had the old destination
 	}

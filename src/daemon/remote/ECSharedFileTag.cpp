@@ -1,5 +1,6 @@
 #include "daemon/remote/ECSharedFileTag.h"
 
+#include "daemon/files/PartMetFiles.h"
 #include "daemon/remote/FileSurroundings.h"
 #include "daemon/transfers/downloads/PartFile.h"
 
@@ -8,7 +9,7 @@ namespace {
 /// The directory of a complete file, or the data file of a download.
 CPath GetPlace(const CKnownFile& file)
 {
-	return file.IsPartFile() ? static_cast<const CPartFile&>(file).GetPartMetPath().RemoveExt()
+	return file.IsPartFile() ? PartDataPath(static_cast<const CPartFile&>(file).GetPartMetPath())
 	                         : file.GetFilePath();
 }
 
