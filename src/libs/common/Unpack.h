@@ -16,7 +16,7 @@ struct UnpackResult {
 /// Far above any list that is worth loading; a small archive can pretend to hold terabytes.
 constexpr uint64_t MAX_UNPACKED = uint64_t{256} << 20;
 
-/// Unpacks a zip or gzip file in place, again and again as long as the content is another one (at most eight
+/// Unpacks a zip or gzip file in place, again and again as long as the content is another one (at most three
 /// times). Look at the kind of the result: it is FileKindError when any step failed.
 /// @param members what to look for in zip files; lower case, and only outside their folders
 UnpackResult UnpackArchive(
