@@ -19,6 +19,23 @@ enum class PartFileStatus : uint8_t {
 	Allocating = 10,
 };
 
+/// What we want of, or get from, a source.
+enum DownloadState : uint8_t {
+	DS_DOWNLOADING = 0,
+	DS_ONQUEUE = 1,
+	DS_ASKING = 2,
+	DS_CONNECTING = 3,
+	DS_REQHASHSET = 6,
+	DS_NONEEDEDPARTS = 7,
+	DS_TOOMANYCONNS = 8,
+	DS_TOOMANYCONNSKAD = 9,
+	DS_LOWTOLOWDEST = 10,
+	DS_BANNED = 11,
+	DS_ERROR = 12,
+	DS_NONE = 13,
+	DS_REMOTEQUEUEFULL = 14,
+};
+
 /// What a peer gets from us.
 enum UploadState : uint8_t {
 	US_UPLOADING = 0,     ///< he has a slot
@@ -27,6 +44,9 @@ enum UploadState : uint8_t {
 	US_BANNED = 6,
 	US_NONE = 8,
 };
+
+/// How far a peer has proven that it owns its user hash.
+enum class IdentState : uint8_t { NotAvailable, Needed, Identified, Failed, BadGuy };
 
 /// Whether the protocol is hidden on the connection to a peer.
 enum class Obfuscation : uint8_t { Active = 1, Possible = 2, NotOfPeer = 3, NotOfOurs = 4 };

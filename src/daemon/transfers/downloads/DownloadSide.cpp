@@ -14,6 +14,7 @@
 #include "daemon/transfers/peers/UpDownClient.h"
 #include "daemon/transfers/uploads/UploadSession.h"
 #include "daemon/transfers/uploads/UploadSide.h"
+#include "data/DataToText.h"
 #include "data/ProtocolNumbers.h"
 #include "libs/common/Exceptions.h"
 #include "libs/common/Format.h"
@@ -238,7 +239,7 @@ void DownloadSide::OnSlot()
 		SetDownloadState(DS_DOWNLOADING);
 		m_transfer.SendBlockRequests();
 		break;
-	case DS_TOOMANYCONNS: // for us to call him, but he has called us
+	case DS_TOOMANYCONNS:              // for us to call him, but he has called us
 		m_aboutFile.lastAsked.reset(); // or the slot would wait as long as the pause after a loss
 		[[fallthrough]];
 	case DS_CONNECTING:

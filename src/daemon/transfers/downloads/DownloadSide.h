@@ -13,7 +13,7 @@
 #include "daemon/transfers/messages/FileAnswer.h"
 #include "data/AICHHash.h"
 #include "data/BitVector.h"
-#include "data/DataToText.h"
+#include "data/TransferStates.h"
 
 class CPartFile;
 class CUpDownClient;

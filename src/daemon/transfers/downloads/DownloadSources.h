@@ -13,7 +13,7 @@
 #include "daemon/transfers/messages/PartStatus.h"
 #include "daemon/transfers/peers/ClientRef.h"
 #include "daemon/transfers/peers/UpDownClient.h"
-#include "data/DataToText.h"
+#include "data/TransferStates.h"
 #include "libs/common/Watched.h"
 
 /// What a source thinks of the file, and how he and his copy were called then.

@@ -16,6 +16,7 @@
 #include "daemon/transfers/peers/ListenSocket.h"
 #include "daemon/transfers/peers/UpDownClient.h"
 #include "daemon/transfers/uploads/UploadSide.h"
+#include "data/DataToText.h"
 #include "data/ProtocolNumbers.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"

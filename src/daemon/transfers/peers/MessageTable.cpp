@@ -11,6 +11,7 @@
 #include "daemon/transfers/peers/PeerMessages.h"
 #include "daemon/transfers/peers/UpDownClient.h"
 #include "daemon/transfers/uploads/UploadMessages.h"
+#include "data/DataToText.h"
 #include "data/MemFile.h"
 #include "data/ProtocolNumbers.h"
 #include "libs/common/Exceptions.h"

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "daemon/transfers/messages/SecureIdent.h"
-#include "data/DataToText.h"
+#include "data/TransferStates.h"
 
 class CUpDownClient;
 
