@@ -275,7 +275,7 @@ void CServerConnect::ConnectionEstablished(CServerSocket& socket)
 	AddLogLine(CFormat(_("Connection established on: %s")) % server.GetShortName(), LOG_CRITICAL);
 	m_servers.network.statistics.OnServerConnected();
 	m_servers.serverlist->RemoveDeadServers();
-	m_servers.user->OnServerConnected(server);
+	m_servers.user->OnServerConnected();
 	if (CPreferences::AddServerListFromServer) {
 		socket.RequestServerList();
 	}

@@ -7,8 +7,6 @@
 #include "data/TransferStates.h"
 #include "libs/i2p/I2PAddress.h"
 
-class CServer;
-
 /// Somebody who has a file, as a server names him.
 struct ServerSource {
 	CI2PAddress destination;
@@ -22,7 +20,7 @@ public:
 	virtual ~CServerUser() = default;
 
 	/// Time to offer our files anew.
-	virtual void OnServerConnected(CServer& /*server*/) {}
+	virtual void OnServerConnected() {}
 	virtual void OnServerLost() {}
 	/// @param server that named them; the one we are connected to, or any other that answered a question
 	virtual void OnSourcesFound(

@@ -42,7 +42,7 @@ CTransfers::~CTransfers()
 	clientlist->DeleteAll();
 }
 
-void CTransfers::OnServerConnected(CServer& /*server*/)
+void CTransfers::OnServerConnected()
 {
 	sharedfiles->ClearED2KPublishInfo();
 }

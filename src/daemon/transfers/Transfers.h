@@ -47,7 +47,7 @@ public:
 	[[nodiscard]] CKnownFile* FindFile(const CMD4Hash& hash) const;
 
 	// What servers tell.
-	void OnServerConnected(CServer& server) override;
+	void OnServerConnected() override;
 	void OnServerLost() override;
 	void OnSourcesFound(
 	    const CMD4Hash& file, std::span<const ServerSource> sources, const CI2PAddress& server) override;

@@ -28,7 +28,7 @@
 
 /// Those who exchange files, as servers see them.
 struct FakeServerUser : CServerUser {
-	void OnServerConnected(CServer&) override { ++timesConnected; }
+	void OnServerConnected() override { ++timesConnected; }
 	void OnServerLost() override { ++timesLost; }
 	void OnSourcesFound(const CMD4Hash&, std::span<const ServerSource> found, const CI2PAddress&) override
 	{
