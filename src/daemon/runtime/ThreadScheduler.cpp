@@ -6,6 +6,7 @@
 #include <map>
 #include <mutex>
 #include <set>
+#include <string_view>
 #include <utility>
 
 #include "app/Guard.h"
@@ -36,7 +37,7 @@ struct Place {
 /// The tasks of one type, and the threads that work on them.
 struct Lane {
 	std::map<Place, std::unique_ptr<CThreadTask>> queue;
-	std::set<wxString> known; ///< the descriptions of all waiting and running tasks
+	std::set<std::wstring_view> known; ///< the descriptions of all waiting and running tasks, which own them
 	unsigned maxThreads = 1;
 	unsigned threads = 0; ///< without those that have decided to end
 	unsigned open = 0;    ///< tasks whose result isn't there yet
@@ -77,7 +78,7 @@ bool Scheduler::AddTask(std::unique_ptr<CThreadTask> task)
 	}
 	const wxString type = task->GetType();
 	Lane& lane = m_lanes[type];
-	if (!lane.known.insert(task->GetDesc()).second) {
+	if (!lane.known.insert(task->GetDesc().wx_str()).second) {
 		LOG_DEBUG(LogCategory::ThreadScheduler, "Duplicate task, discarding: " + NameOf(*task));
 		return false;
 	}
@@ -169,7 +170,7 @@ void Scheduler::Forget(const CThreadTask& task)
 	const wxString description = task.GetDesc().empty() ? "" : " - " + task.GetDesc();
 	LOG_DEBUG(LogCategory::ThreadScheduler, CFormat("Completed task '%s%s', %u tasks remaining.") %
 	                                            task.GetType() % description % lane.queue.size());
-	lane.known.erase(task.GetDesc());
+	lane.known.erase(task.GetDesc().wx_str());
 }
 
 /// To be called once for each task, when its result is there.

@@ -256,13 +256,13 @@ void CSharedFilesReload::HashAgain(CKnownFile& file)
 /// @param old what it was before, or null
 bool CSharedFilesReload::HashFoundFile(const CPath& directory, const CPath& name, CKnownFile* old)
 {
-	const CPath path = directory.JoinPaths(name);
-	if (m_written.HasTime(path)) {
+	const auto path = std::make_shared<const CPath>(directory.JoinPaths(name)); // many wait for their turn
+	if (m_written.HasTime(*path)) {
 		return false;
 	}
 	LOG_DEBUG(LogCategory::KnownFiles, CFormat("Hashing new unknown shared file '%s'") % name.GetPrintable());
 	const auto onBusy = [this, path] {
-		m_written.Add(path, m_transfers.Now());
+		m_written.Add(*path, m_transfers.Now());
 		LookAgainLater();
 	};
 	const auto onKnown = [this, directory, path, onBusy, old](CKnownFile& file) {
@@ -273,7 +273,7 @@ bool CSharedFilesReload::HashFoundFile(const CPath& directory, const CPath& name
 		if (std::time(nullptr) - int64_t{file.GetFileDate()} < LATELY) { // the copy may only have paused
 			onBusy();
 		} else {
-			m_written.Remove(path);
+			m_written.Remove(*path);
 		}
 		if (m_directories.GetAll().contains(directory.GetRaw())) { // still shared
 			EndDownloadOf(file);
