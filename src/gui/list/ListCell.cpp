@@ -29,7 +29,8 @@ wxString ShortenName(const wxString& name, const wxDC& dc, int room)
 	if (dc.GetTextExtent(name).x <= room) {
 		return name;
 	}
-	const int roomOfEnd = std::max(room / 4, std::min(room / 2, TYPE * dc.GetCharWidth()));
+	const int roomOfEnd =
+	    name.Contains('/') ? room * 2 / 3 : std::max(room / 4, std::min(room / 2, TYPE * dc.GetCharWidth()));
 	const wxString end = wxControl::Ellipsize(name, dc, wxELLIPSIZE_START, roomOfEnd, wxELLIPSIZE_FLAGS_NONE);
 	wxArrayInt widths;
 	dc.GetPartialTextExtents(name, widths);

@@ -9,7 +9,7 @@ class wxDC;
 class wxWindow;
 
 /// A name that is too long loses what stands before its end: there is the type of a file, and the beginning
-/// tells the episodes of a series apart.
+/// tells the episodes of a series apart. Of a path most of the end stays, with the innermost folder.
 [[nodiscard]] wxString ShortenName(const wxString& name, const wxDC& dc, int room);
 
 /// One cell while it is painted. What is drawn takes its share of the room from the left.

@@ -173,7 +173,7 @@ protected:
 
 } // namespace
 
-TEST(ListCell, EpisodesAndTypesOfFilesShowInShortenedNames)
+TEST(ListCell, ShortenedNamesTellEpisodesTypesAndFolders)
 {
 	const EventLoop loop;
 	wxBitmap nothing(1, 1);
@@ -189,6 +189,9 @@ TEST(ListCell, EpisodesAndTypesOfFilesShowInShortenedNames)
 		EXPECT_TRUE(shown.EndsWith(".mkv")) << shown;
 		EXPECT_LE(dc.GetTextExtent(shown).x, room);
 	}
+	const wxString folder = "/home/bob/My series/Green Valley season 3";
+	const wxString shown = ShortenName(folder, dc, dc.GetTextExtent(folder).x * 2 / 3);
+	EXPECT_TRUE(shown.StartsWith("/home") && shown.EndsWith(" Valley season 3")) << shown;
 }
 
 TEST_F(Fruits, ChangedOnesMoveAndThoseThatAreGoneLeave)
