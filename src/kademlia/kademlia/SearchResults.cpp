@@ -20,6 +20,8 @@ namespace Kademlia {
 namespace {
 
 constexpr uint8_t MAX_LOAD = 100; ///< in percent
+/// Of sources. The file's words are published soon after it, and are to say how many there are.
+constexpr std::size_t ENOUGH_COUNTS = 3;
 
 // What others say may be missing or of another kind.
 
@@ -178,6 +180,9 @@ void CSearch::ProcessPublishResult(CMemFile& in, const CI2PAddress& from)
 		if (!found->second.hasCompleted) {
 			m_sourceCounts.push_back(total);
 			m_copyCounts.push_back(complete);
+			if (m_sourceCounts.size() == ENOUGH_COUNTS) {
+				ReportSources();
+			}
 		}
 	}
 	if (in.GetAvailable() > 0) {

@@ -242,6 +242,35 @@ TEST(KadNetwork, WhoPublishesAFileIsOneOfItsSources)
 	EXPECT_EQ(node.foundFiles.front().sources, 1U);
 }
 
+TEST(KadNetwork, WhoHasJustBegunToShareAFileKnowsHowManyOthersDo)
+{
+	constexpr uint64_t SHARERS = 15;
+	TestNetwork network;
+	network.Build(30);
+	const CMD4Hash hash = FileHashOf(7);
+	const auto publishSource = [&hash](TestNode& node) {
+		node.Share("Sunrise over the harbour.avi", hash);
+		node.kad.GetSearches().PrepareLookup(SearchType::StoreFile, CUInt128(hash.GetHash()), node);
+	};
+	for (std::size_t i = 0; i < SHARERS; ++i) {
+		publishSource(*network.nodes[i]);
+	}
+	network.Run(6min);
+	TestNode& latest = *network.nodes[20];
+	publishSource(latest);
+	while (latest.sent[KADEMLIA2_PUBLISH_SOURCE_REQ] == 0) {
+		network.Run(1s);
+	}
+	network.Run(2s);
+	latest.kad.GetSearches().PublishKeyword(Kademlia::KadGetKeywordHash("sunrise"), {hash}, latest);
+	network.Run(6min);
+	TestNode& node = *network.nodes[21];
+	node.kad.GetSearches().PrepareFindKeywords("sunrise", {}, node);
+	network.Run(3min);
+	ASSERT_FALSE(node.foundFiles.empty());
+	EXPECT_GE(std::ranges::max(node.foundFiles, {}, &TestNode::File::sources).sources, SHARERS);
+}
+
 TEST(KadNetwork, OurIndexDoesntTellStrangersWhatWeShare)
 {
 	TestNetwork network;
