@@ -75,6 +75,12 @@ bool CEntry::HasWholeFile() const
 	return flags.IsInt() && (flags.GetInt() & 1) != 0;
 }
 
+uint64_t CEntry::GetSourceCount() const
+{
+	const CTag& sources = m_taglist.Find(TAG_SOURCES);
+	return sources.IsInt() ? sources.GetInt() : 0;
+}
+
 void CEntry::WriteTagList(CMemFile& file) const
 {
 	const auto start = static_cast<int64_t>(file.GetPosition());

@@ -25,6 +25,8 @@ struct CEntry {
 	[[nodiscard]] CI2PAddress GetAddress(uint8_t tag) const;
 	/// Somebody who says that he has the whole file.
 	[[nodiscard]] bool HasWholeFile() const;
+	/// Of the file, as the publisher of a keyword says.
+	[[nodiscard]] uint64_t GetSourceCount() const;
 	[[nodiscard]] bool SearchTermsMatch(const SSearchTerm& term) const;
 
 	/// All tags, with the name and the size among them.

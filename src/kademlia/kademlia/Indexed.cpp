@@ -75,6 +75,15 @@ CIndexed::Results ChooseMatches(std::vector<Match> matches, std::size_t count)
 	return chosen;
 }
 
+/// Whoever has just begun to share a file doesn't know yet how many others do, and says that he is the only
+/// one. Whoever says the most may lie.
+const CEntry* ChooseInformed(std::vector<const CEntry*>& entries)
+{
+	const auto chosen = entries.begin() + static_cast<std::ptrdiff_t>(entries.size() * 3 / 4);
+	std::ranges::nth_element(entries, chosen, {}, &CEntry::GetSourceCount);
+	return *chosen;
+}
+
 /// Of all descriptions of a file that meet the condition, one with each of the most popular names, and one
 /// that chance chooses. Nobody can hide a file by giving it another name, and many strangers can't hide its
 /// right one.
@@ -89,8 +98,7 @@ std::vector<const CEntry*> ChooseDescriptions(
 		                            : std::vector<const CEntry*>();
 	}
 	struct Name {
-		const CEntry* entry;
-		unsigned votes;
+		std::vector<const CEntry*> votes;
 		std::size_t lastVote; ///< of two with as many, the one who had them first comes first
 	};
 	std::vector<Name> names;
@@ -99,20 +107,22 @@ std::vector<const CEntry*> ChooseDescriptions(
 		if (fits(place)) {
 			const auto [name, isNew] = known.try_emplace(place.entry->m_lowerName, names.size());
 			if (isNew) {
-				names.push_back({place.entry.get(), 0, 0});
+				names.emplace_back();
 			}
-			++names[name->second].votes;
+			names[name->second].votes.push_back(place.entry.get());
 			names[name->second].lastVote = static_cast<std::size_t>(&place - places.data());
 		}
 	}
-	std::ranges::sort(
-	    names, {}, [](const Name& name) { return std::pair(-static_cast<int>(name.votes), name.lastVote); });
+	std::ranges::sort(names, {}, [](const Name& name) {
+		return std::pair(-static_cast<std::ptrdiff_t>(name.votes.size()), name.lastVote);
+	});
 	std::vector<const CEntry*> chosen;
-	for (const Name& name : names | std::views::take(MAX_NAMES)) {
-		chosen.push_back(name.entry);
+	for (Name& name : names | std::views::take(MAX_NAMES)) {
+		chosen.push_back(ChooseInformed(name.votes));
 	}
 	if (names.size() > MAX_NAMES) {
-		chosen.push_back(names[MAX_NAMES + GetRandomUint16() % (names.size() - MAX_NAMES)].entry);
+		chosen.push_back(
+		    ChooseInformed(names[MAX_NAMES + GetRandomUint16() % (names.size() - MAX_NAMES)].votes));
 	}
 	return chosen;
 }

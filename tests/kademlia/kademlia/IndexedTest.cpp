@@ -225,6 +225,18 @@ TEST(KadIndex, TheNameThatMostHaveGivenCounts)
 	EXPECT_EQ(index.GetCounts().keywords, 2);
 }
 
+TEST(KadIndex, AFileHasAsManySourcesAsThoseSayWhoHaveSharedItForLong)
+{
+	CIndexed index;
+	uint32_t publisher = 0;
+	for (const uint64_t sources : {1, 1, 40, 41, 42, 1, 43, 60'000}) {
+		CEntry file = File(1, ++publisher);
+		file.m_taglist.push_back(CTagInt64(TAG_SOURCES, sources));
+		index.AddKeyword(KEY, std::move(file), NOW);
+	}
+	EXPECT_EQ(Search(index).front()->GetSourceCount(), 43);
+}
+
 TEST(KadIndex, OnePublisherHasOnePlace)
 {
 	CIndexed index;
