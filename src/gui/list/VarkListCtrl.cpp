@@ -194,7 +194,7 @@ void CVarkListCtrl::GoToBeginning()
 
 void CVarkListCtrl::SetSorting(const SortKey& key)
 {
-	m_layout.order = OrderBy(m_layout.order, key);
+	m_layout.order = OrderBy(GetOrder(), key); // a new list is in one, too
 	ShowLayout();
 	SortList();
 }

@@ -215,6 +215,8 @@ TEST_F(Fruits, ChangedOnesMoveAndThoseThatAreGoneLeave)
 TEST_F(Fruits, EarlierOrdersDecideWhereTheLastFindsNoDifference)
 {
 	Update({{4, {"fig", 150}}, {5, {"date", 180}}});
+	list.SetSorting({1});
+	EXPECT_EQ(GetNames(), "Apple fig date pear quince") << "a new list is sorted by names";
 	list.SetSorting({0, true});
 	list.SetSorting({1});
 	EXPECT_EQ(GetNames(), "fig Apple pear date quince");
@@ -532,9 +534,9 @@ TEST(ListSettings, WidthsAndOrderOutliveTheList)
 		list.SetSorting({1, true});
 		switchColumn(list, 0);
 	});
-	EXPECT_EQ(config.Read("/Pelda/TableOrderingFruit"), "W:1:0");
+	EXPECT_EQ(config.Read("/Pelda/TableOrderingFruit"), "W:1:0,N:0:0");
 	withList([&](FruitList& list) {
-		EXPECT_EQ(list.GetLayout().order, std::vector<SortKey>({{1, true}}));
+		EXPECT_EQ(list.GetLayout().order, std::vector<SortKey>({{1, true}, {0}}));
 		EXPECT_EQ(list.GetLayout().widths.front(), -layout.widths.front());
 		switchColumn(list, 0);
 		EXPECT_EQ(list.GetLayout().widths, layout.widths);
