@@ -120,7 +120,7 @@ public:
 	/// Estimates anew, when that is due, how many complete copies there are.
 	/// @param reported what those clients say of it
 	void UpdatePartsInfo(std::vector<uint16_t> reported, uint32_t now);
-	/// As many sources does somebody know to whom the file was published. Only larger numbers count.
+	/// So many sources do those know to whom the file has just been published.
 	void ReportSources(uint32_t total, uint32_t complete);
 	[[nodiscard]] uint16_t GetTotalSources() const { return m_shown->totalSources; }
 	[[nodiscard]] uint16_t GetCompleteSources() const { return m_shown->copies.likely; }

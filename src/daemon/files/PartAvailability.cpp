@@ -29,8 +29,8 @@ void CKnownFile::ReportSources(uint32_t total, uint32_t complete)
 {
 	constexpr uint32_t MAX = std::numeric_limits<uint16_t>::max();
 	Shown& shown = m_shown.Change();
-	shown.totalSources = std::max(shown.totalSources, static_cast<uint16_t>(std::min(total, MAX)));
-	shown.copies.likely = std::max(shown.copies.likely, static_cast<uint16_t>(std::min(complete, MAX)));
+	shown.totalSources = static_cast<uint16_t>(std::min(total, MAX));
+	shown.copies.likely = static_cast<uint16_t>(std::min(complete, MAX));
 }
 
 void CKnownFile::UpdatePartsInfo(std::vector<uint16_t> reported, uint32_t now)

@@ -281,6 +281,15 @@ TEST(KnownFile, EstimatesItsCompleteSourcesOnceAMinute)
 	EXPECT_EQ(Estimate(file), "2 24 27");
 }
 
+TEST(KnownFile, HasFewerSourcesWhenOthersNoLongerShareIt)
+{
+	CKnownFile file;
+	file.ReportSources(40, 30);
+	file.ReportSources(3, 2);
+	EXPECT_EQ(file.GetTotalSources(), 3);
+	EXPECT_EQ(file.GetCompleteSources(), 2);
+}
+
 TEST(KnownFile, TheCopiesOfADownloadAreEstimatedFromItsSourcesToo)
 {
 	const auto estimate = [](std::vector<uint16_t> reported, uint16_t seen) {
