@@ -25,7 +25,7 @@ wxString CutToRoom(const wxString& text, bool isName, int pixels)
 
 wxString ShortenName(const wxString& name, const wxDC& dc, int room)
 {
-	constexpr int TYPE = 8; // in letters, with the dots before it
+	constexpr int TYPE = 6; // in letters, with the dots before it
 	if (dc.GetTextExtent(name).x <= room) {
 		return name;
 	}
