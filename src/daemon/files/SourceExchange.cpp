@@ -49,9 +49,9 @@ bool IsUseful(const SourceCandidate& candidate, const BitVector& askersParts)
 	return parts.size() == 0 || (parts.size() == askersParts.size() && HasMore(parts, askersParts));
 }
 
-void WriteSource(CFileDataIO& file, const SourceCandidate& source, uint8_t version)
+void WriteSource(CFileDataIO& file, const NamedSource& source, uint8_t version)
 {
-	file.WriteAddress(source.address);
+	file.WriteAddress(source.dest);
 	if (version >= 2) {
 		file.WriteHash(source.userHash);
 	}
@@ -105,8 +105,8 @@ std::optional<CPacket> CreateSrcInfoPacket(const CKnownFile& file, const SourceR
 	}
 	answer.WriteHash(file.GetFileHash());
 	answer.WriteUInt16(static_cast<uint16_t>(sources.size()));
-	for (const SourceCandidate& source : sources) {
-		WriteSource(answer, source, version);
+	for (const SourceCandidate& candidate : sources) {
+		WriteSource(answer, candidate.source, version);
 	}
 	CPacket packet(answer, OP_PELDAPROT, isSecondForm ? OP_ANSWERSOURCES2 : OP_ANSWERSOURCES);
 	if (packet.GetPacketSize() > MAX_UNPACKED) {

@@ -5,19 +5,16 @@
 #include <optional>
 #include <span>
 
-#include "data/MD4Hash.h"
+#include "data/NamedSource.h"
 #include "data/Packet.h"
-#include "libs/i2p/I2PAddress.h"
 
 class BitVector;
 class CKnownFile;
 
 /// A client that downloads a file from us, as others may learn of it.
 struct SourceCandidate {
-	CI2PAddress address;
-	CMD4Hash userHash;
-	const BitVector& parts;     ///< what he has; without bits when he never told
-	uint8_t connectOptions = 0; ///< see ObfuscationOptions
+	NamedSource source;
+	const BitVector& parts; ///< what he has; without bits when he never told
 };
 
 /// What a client sent and announced when he asked for other sources of a file.

@@ -39,7 +39,7 @@ std::vector<uint8_t> ReadSeeds(CMemFile& file, int64_t now)
 } // namespace
 
 unsigned SaveSourceSeeds(
-    const CPath& metFile, const wxString& name, std::span<const SourceSeed> seeds, int64_t now)
+    const CPath& metFile, const wxString& name, std::span<const NamedSource> seeds, int64_t now)
 {
 	if (seeds.empty()) {
 		return 0;
@@ -48,8 +48,8 @@ unsigned SaveSourceSeeds(
 	CMemFile file;
 	file.WriteUInt8(0);
 	file.WriteUInt8(count);
-	for (const SourceSeed& seed : seeds.first(count)) {
-		file.WriteAddress(seed.address);
+	for (const NamedSource& seed : seeds.first(count)) {
+		file.WriteAddress(seed.dest);
 		file.WriteHash(seed.userHash);
 		file.WriteUInt8(seed.connectOptions);
 	}

@@ -6,16 +6,10 @@
 
 #include <wx/string.h>
 
-#include "data/MD4Hash.h"
+#include "data/NamedSource.h"
 #include "libs/common/Path.h"
-#include "libs/i2p/I2PAddress.h"
 
-/// A source that a rare download remembers over a restart.
-struct SourceSeed {
-	CI2PAddress address;
-	CMD4Hash userHash;
-	uint8_t connectOptions = 0; ///< see ObfuscationOptions
-};
+// The sources that a rare download remembers over a restart.
 
 inline constexpr std::size_t MAX_SOURCE_SEEDS = 10;
 
@@ -24,7 +18,7 @@ inline constexpr std::size_t MAX_SOURCE_SEEDS = 10;
 /// @param now seconds since 1970
 /// @return how many it keeps now
 unsigned SaveSourceSeeds(
-    const CPath& metFile, const wxString& name, std::span<const SourceSeed> seeds, int64_t now);
+    const CPath& metFile, const wxString& name, std::span<const NamedSource> seeds, int64_t now);
 
 /// What was saved in the last two hours: the count and the records of a source-exchange answer of version 4.
 /// Nothing when there are none.

@@ -57,10 +57,10 @@ ServerCounts ReadServerCounts(CMemFile& payload)
 	return {users, payload.ReadUInt32()};
 }
 
-ServerSource ReadCallbackRequest(CMemFile& payload)
+NamedSource ReadCallbackRequest(CMemFile& payload)
 {
-	ServerSource peer;
-	peer.destination = payload.ReadAddress();
+	NamedSource peer;
+	peer.dest = payload.ReadAddress();
 	(void)payload.ReadUInt16(); // a port, which means nothing here
 	if (HasMore(payload, 1 + MD4HASH_LENGTH)) {
 		peer.connectOptions = payload.ReadUInt8();
@@ -139,8 +139,8 @@ FoundSources ReadFoundSources(CMemFile& payload, bool hasConnectOptions)
 	FoundSources found;
 	found.file = payload.ReadHash();
 	found.sources.resize(payload.ReadUInt8());
-	for (ServerSource& source : found.sources) {
-		source.destination = payload.ReadAddress();
+	for (NamedSource& source : found.sources) {
+		source.dest = payload.ReadAddress();
 		if (hasConnectOptions) {
 			source.connectOptions = payload.ReadUInt8();
 			if ((source.connectOptions & ObfuscationOptions::HAS_USER_HASH) != 0) {

@@ -36,7 +36,7 @@ struct ServerCounts {
 [[nodiscard]] ServerCounts ReadServerCounts(CMemFile& payload);
 
 /// OP_CALLBACKREQUESTED: a peer that can't be called wants us to call him.
-[[nodiscard]] ServerSource ReadCallbackRequest(CMemFile& payload);
+[[nodiscard]] NamedSource ReadCallbackRequest(CMemFile& payload);
 
 /// OP_SERVERMESSAGE: its first lines, without empty ones; an endless one becomes several.
 [[nodiscard]] std::vector<wxString> ReadServerMessage(std::span<const uint8_t> payload);
@@ -58,7 +58,7 @@ struct ServerDescription {
 /// OP_FOUNDSOURCES and OP_FOUNDSOURCES_OBFUSCATED
 struct FoundSources {
 	CMD4Hash file;
-	std::vector<ServerSource> sources;
+	std::vector<NamedSource> sources;
 };
 [[nodiscard]] FoundSources ReadFoundSources(CMemFile& payload, bool hasConnectOptions);
 

@@ -198,8 +198,7 @@ void CServerSocket::OnCallbackRequested(CMemFile& payload)
 	if (payload.GetLength() < CI2PAddress::RAW_SIZE + 2) {
 		return;
 	}
-	const ServerSource peer = ReadCallbackRequest(payload);
-	m_servers.user->OnCallbackRequested(peer.destination, peer.userHash, peer.connectOptions);
+	m_servers.user->OnCallbackRequested(ReadCallbackRequest(payload));
 }
 
 void CServerSocket::OnServerMessage(std::span<const uint8_t> payload)

@@ -9,7 +9,6 @@
 #include "daemon/statistics/Statistics.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/PartFile.h"
-#include "daemon/transfers/messages/SourceAnswer.h"
 #include "daemon/transfers/peers/ClientCreditsList.h"
 #include "daemon/transfers/peers/ClientList.h"
 #include "daemon/transfers/peers/ClientTCPSocket.h"
@@ -18,6 +17,7 @@
 #include "daemon/transfers/peers/ReturnCalls.h"
 #include "daemon/transfers/uploads/SharedFileList.h"
 #include "daemon/transfers/uploads/UploadQueue.h"
+#include "data/NamedSource.h"
 #include "kademlia/kademlia/Kademlia.h"
 
 CTransfers::CTransfers(Servers& ourServers, CPreferences& ourPreferences, const wxString& directory)
@@ -53,27 +53,24 @@ void CTransfers::OnServerLost()
 }
 
 void CTransfers::OnSourcesFound(
-    const CMD4Hash& file, std::span<const ServerSource> sources, const CI2PAddress& server)
+    const CMD4Hash& file, std::span<const NamedSource> sources, const CI2PAddress& server)
 {
 	CPartFile* download = downloadqueue->FindUnfinished(file);
 	if (download == nullptr) {
 		return;
 	}
-	std::vector<NamedSource> named;
-	for (const ServerSource& source : sources) {
-		named.push_back({.dest = source.destination,
-		    .server = server,
-		    .userHash = source.userHash,
-		    .connectOptions = source.connectOptions});
+	std::vector<NamedSource> named(sources.begin(), sources.end());
+	for (NamedSource& source : named) {
+		source.server = server;
 	}
 	const bool isOurServer = server == servers.serverconnect->GetServerDest();
 	downloadqueue->AddSources(
 	    *download, named, isOurServer ? SourceOrigin::LocalServer : SourceOrigin::RemoteServer);
 }
 
-void CTransfers::OnCallbackRequested(const CI2PAddress& peer, const CMD4Hash& userHash, uint8_t options)
+void CTransfers::OnCallbackRequested(const NamedSource& peer)
 {
-	clientlist->CallForServer(peer, userHash, options);
+	clientlist->CallForServer(peer);
 }
 
 FoundFileState CTransfers::GetFileState(const CMD4Hash& file, uint64_t size) const

@@ -50,8 +50,8 @@ public:
 	void OnServerConnected() override;
 	void OnServerLost() override;
 	void OnSourcesFound(
-	    const CMD4Hash& file, std::span<const ServerSource> sources, const CI2PAddress& server) override;
-	void OnCallbackRequested(const CI2PAddress& peer, const CMD4Hash& userHash, uint8_t options) override;
+	    const CMD4Hash& file, std::span<const NamedSource> sources, const CI2PAddress& server) override;
+	void OnCallbackRequested(const NamedSource& peer) override;
 	[[nodiscard]] FoundFileState GetFileState(const CMD4Hash& file, uint64_t size) const override;
 
 	Servers& servers;

@@ -129,9 +129,9 @@ bool CSearch::ProcessResultFile(const CUInt128& id, const TagList& tags)
 	LOG_DEBUG(LogCategory::KadSearch, CFormat("#%i: source type : %d") % m_id % type);
 	const bool canBeCalled = type == 1 || type == 3;
 	return canBeCalled && m_user->OnSource(m_id,
-	                          {.userHash = ToHash(id),
-	                              .streamDest = AddressOf(tags, TAG_SOURCEDEST),
-	                              .datagramDest = AddressOf(tags, TAG_SOURCEUDEST),
+	                          {.dest = AddressOf(tags, TAG_SOURCEDEST),
+	                              .udpDest = AddressOf(tags, TAG_SOURCEUDEST),
+	                              .userHash = ToHash(id),
 	                              .connectOptions = static_cast<uint8_t>(NumberOf(tags, TAG_ENCRYPTION))});
 }
 

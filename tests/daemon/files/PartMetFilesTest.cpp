@@ -158,7 +158,7 @@ TEST_F(PartMetFiles, AreNobodyElsesBusiness)
 	MakeFiles({"001.part", "002.part"});
 	ASSERT_FALSE(StorePartMet(Path("001.part.met"), WritePartMet(Met("how to leave my job.pdf"))));
 	(void)NoteCopy(Path("001.part.met"), Path("how to leave my job.pdf"));
-	SaveSourceSeeds(Path("001.part.met"), "", std::vector<SourceSeed>(1), 0);
+	SaveSourceSeeds(Path("001.part.met"), "", std::vector<NamedSource>(1), 0);
 	CPartMetSaver saver;
 	saver.Save(Path("002.part.met"), Met("how to leave my job.pdf"));
 	EXPECT_TRUE(saver.Finish());

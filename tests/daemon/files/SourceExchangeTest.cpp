@@ -30,10 +30,8 @@ CKnownFile& File()
 
 SourceCandidate Candidate(const BitVector& parts)
 {
-	return {.address = CI2PAddress::FromBinary(CI2PAddress::Raw{0xDD}),
-	    .userHash = HashOf(0xCC),
-	    .parts = parts,
-	    .connectOptions = 7};
+	const CI2PAddress dest = CI2PAddress::FromBinary(CI2PAddress::Raw{0xDD});
+	return {{.dest = dest, .userHash = HashOf(0xCC), .connectOptions = 7}, parts};
 }
 
 std::string HexOfHash(uint8_t first)
@@ -97,8 +95,7 @@ TEST(SourceExchange, OfThousandsAFewAreNamedAndNotAlwaysTheSame)
 	const BitVector all = Parts(PARTS, {0, 10});
 	std::vector<SourceCandidate> candidates(2'000, Candidate(none)); // who has nothing takes nobody's place
 	for (uint8_t i = 0; i < 200; ++i) {
-		candidates.push_back(
-		    {.address = CI2PAddress::FromBinary(CI2PAddress::Raw{i}), .userHash = {}, .parts = all});
+		candidates.push_back({{.dest = CI2PAddress::FromBinary(CI2PAddress::Raw{i})}, all});
 	}
 	std::set<char> named;
 	for (int asker = 0; asker < 10; ++asker) {

@@ -14,7 +14,8 @@ constexpr int64_t SAVED = 1'700'000'000;
 struct SourceSeeds : testing::Test {
 	[[nodiscard]] unsigned Save(std::size_t count) const
 	{
-		const SourceSeed seed{CI2PAddress::FromBinary(CI2PAddress::Raw{1}), HashOf(2), 3};
+		const CI2PAddress dest = CI2PAddress::FromBinary(CI2PAddress::Raw{1});
+		const NamedSource seed{.dest = dest, .userHash = HashOf(2), .connectOptions = 3};
 		return SaveSourceSeeds(metFile, "film", std::vector(count, seed), SAVED);
 	}
 

@@ -146,9 +146,9 @@ TEST(ServerPackets, AServerDescribesItself)
 TEST(ServerPackets, SourcesMayComeWithTheirUserHash)
 {
 	CMemFile plain(Joined({HASH, {2}, Address(1), Address(2)}));
-	EXPECT_EQ(ReadFoundSources(plain, false).sources[1].destination, Destination(2));
+	EXPECT_EQ(ReadFoundSources(plain, false).sources[1].dest, Destination(2));
 	CMemFile extended(Joined({HASH, {2}, Address(1), {0x83}, HASH, Address(2), {0x03}}));
-	const std::vector<ServerSource> sources = ReadFoundSources(extended, true).sources;
+	const std::vector<NamedSource> sources = ReadFoundSources(extended, true).sources;
 	EXPECT_EQ(sources[0].userHash, CMD4Hash(HASH.data()));
 	EXPECT_EQ(sources[1].connectOptions, 3);
 	EXPECT_TRUE(sources[1].userHash.IsEmpty());

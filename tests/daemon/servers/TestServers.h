@@ -30,11 +30,11 @@
 struct FakeServerUser : CServerUser {
 	void OnServerConnected() override { ++timesConnected; }
 	void OnServerLost() override { ++timesLost; }
-	void OnSourcesFound(const CMD4Hash&, std::span<const ServerSource> found, const CI2PAddress&) override
+	void OnSourcesFound(const CMD4Hash&, std::span<const NamedSource> found, const CI2PAddress&) override
 	{
 		sources += found.size();
 	}
-	void OnCallbackRequested(const CI2PAddress&, const CMD4Hash&, uint8_t) override { ++callbacks; }
+	void OnCallbackRequested(const NamedSource&) override { ++callbacks; }
 	[[nodiscard]] FoundFileState GetFileState(const CMD4Hash& file, uint64_t /*size*/) const override
 	{
 		const auto state = states.find(file);

@@ -98,7 +98,7 @@ TEST(KadCrowd, AroundAFileLeavesRoomForItsSources)
 	node.kad.GetSearches().PrepareLookup(Kademlia::SearchType::File, CUInt128(FileHashOf(7).GetHash()), node);
 	network.Run(5min);
 	const CI2PAddress& giver = network.nodes[3]->network.own.streamDest;
-	const auto found = std::ranges::find(node.foundSources, giver, &Kademlia::FoundSource::streamDest);
+	const auto found = std::ranges::find(node.foundSources, giver, &NamedSource::dest);
 	ASSERT_NE(found, node.foundSources.end());
 	EXPECT_LT(found - node.foundSources.begin(), ROOM);
 }
@@ -120,8 +120,7 @@ TEST(KadCrowd, OfTheLatestSourcesHidesNoOthersThatOlderNodesKnow)
 	node.kad.GetSearches().PrepareLookup(Kademlia::SearchType::File, CUInt128(FileHashOf(7).GetHash()), node);
 	network.Run(5min);
 	const CI2PAddress first = DestOf(0x50000000 + SOURCES);
-	EXPECT_NE(std::ranges::find(node.foundSources, first, &Kademlia::FoundSource::streamDest),
-	    node.foundSources.end());
+	EXPECT_NE(std::ranges::find(node.foundSources, first, &NamedSource::dest), node.foundSources.end());
 }
 
 TEST(KadCrowd, CannotBeNextToWhateverIsLookedFor)

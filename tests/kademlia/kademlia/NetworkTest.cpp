@@ -195,7 +195,7 @@ TEST(KadNetwork, WhatOneNodePublishesAllOthersFind)
 		ASSERT_FALSE(node.foundFiles.empty()) << i;
 		EXPECT_EQ(node.foundFiles[0].name, "Sunrise over the harbour.avi");
 		ASSERT_FALSE(node.foundSources.empty()) << i;
-		EXPECT_EQ(node.foundSources[0].streamDest, publisher.network.own.streamDest);
+		EXPECT_EQ(node.foundSources[0].dest, publisher.network.own.streamDest);
 		EXPECT_EQ(node.foundSources[0].userHash, publisher.network.own.userHash);
 		node.kad.GetSearches().PrepareLookup(SearchType::Notes, CUInt128(hash.GetHash()), node);
 	}
@@ -715,9 +715,7 @@ TEST(KadNetwork, AnEntryThatMakesNoSenseHidesNoOthers)
 	finder.kad.GetSearches().PrepareLookup(SearchType::File, CUInt128(FileHashOf(7).GetHash()), finder);
 	network.Run(3min);
 	EXPECT_GT(std::ranges::count(finder.foundFiles, "Sunrise.avi", &TestNode::File::name), 0);
-	EXPECT_GT(std::ranges::count(
-	              finder.foundSources, node.network.own.streamDest, &Kademlia::FoundSource::streamDest),
-	    0);
+	EXPECT_GT(std::ranges::count(finder.foundSources, node.network.own.streamDest, &NamedSource::dest), 0);
 	EXPECT_EQ(network.errors, std::vector<std::string>());
 }
 
@@ -779,9 +777,9 @@ TEST(KadNetwork, NobodySpeaksForAnotherSource)
 	finder.kad.GetSearches().PrepareLookup(SearchType::File, CUInt128(FileHashOf(7).GetHash()), finder);
 	network.Run(3min);
 	unsigned found = 0;
-	for (const Kademlia::FoundSource& source : finder.foundSources) {
-		const bool isStranger = source.streamDest == STRANGER;
-		EXPECT_EQ(source.datagramDest, isStranger ? STRANGER : node.network.own.datagramDest);
+	for (const NamedSource& source : finder.foundSources) {
+		const bool isStranger = source.dest == STRANGER;
+		EXPECT_EQ(source.udpDest, isStranger ? STRANGER : node.network.own.datagramDest);
 		found += isStranger ? 0 : 1;
 	}
 	EXPECT_GT(found, 0);

@@ -109,7 +109,7 @@ bool TestNode::OnFile(uint32_t /*search*/, Kademlia::FoundFile file)
 	return true;
 }
 
-bool TestNode::OnSource(uint32_t /*search*/, const Kademlia::FoundSource& source)
+bool TestNode::OnSource(uint32_t /*search*/, const NamedSource& source)
 {
 	foundSources.push_back(source);
 	return true;

@@ -35,7 +35,7 @@ public:
 
 	void SendPacket(CPacket packet, const CI2PAddress& to, const DatagramKey& key) override;
 	bool OnFile(uint32_t search, Kademlia::FoundFile file) override;
-	bool OnSource(uint32_t search, const Kademlia::FoundSource& source) override;
+	bool OnSource(uint32_t search, const NamedSource& source) override;
 	void OnEnd(uint32_t search, uint32_t answers) override;
 	CKnownFile* FindFile(const CMD4Hash& hash) override;
 
@@ -53,7 +53,7 @@ public:
 		uint64_t sources;
 	};
 	std::vector<File> foundFiles;
-	std::vector<Kademlia::FoundSource> foundSources;
+	std::vector<NamedSource> foundSources;
 	std::map<uint32_t, uint32_t> endedSearches; ///< with the number of answers
 	std::map<uint8_t, uint32_t> sent;           ///< datagrams by opcode
 	bool isCutOff = false;                      ///< its datagrams get lost, and those to it

@@ -5,7 +5,7 @@
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/PartFile.h"
-#include "daemon/transfers/messages/SourceAnswer.h"
+#include "data/NamedSource.h"
 #include "kademlia/kademlia/Kademlia.h"
 #include "kademlia/kademlia/SearchManager.h"
 #include "kademlia/kademlia/SearchTypes.h"
@@ -110,7 +110,7 @@ CKnownFile* CKadSourceSearches::FindFile(const CMD4Hash& hash)
 	return m_transfers.FindFile(hash);
 }
 
-bool CKadSourceSearches::OnSource(uint32_t search, const Kademlia::FoundSource& source)
+bool CKadSourceSearches::OnSource(uint32_t search, const NamedSource& source)
 {
 	const auto found =
 	    std::ranges::find_if(m_searches, [&](const auto& entry) { return entry.second.id == search; });
@@ -120,9 +120,5 @@ bool CKadSourceSearches::OnSource(uint32_t search, const Kademlia::FoundSource& 
 		LOG_DEBUG(LogCategory::KadSearch, "This is not the file we're looking for...");
 		return false;
 	}
-	const NamedSource named{.dest = source.streamDest,
-	    .udpDest = source.datagramDest,
-	    .userHash = source.userHash,
-	    .connectOptions = source.connectOptions};
-	return m_transfers.downloadqueue->AddSources(*file, {&named, 1}, SourceOrigin::Kad) != 0;
+	return m_transfers.downloadqueue->AddSources(*file, {&source, 1}, SourceOrigin::Kad) != 0;
 }

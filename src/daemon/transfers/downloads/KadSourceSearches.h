@@ -23,7 +23,7 @@ public:
 	/// Stops it as well. The next one can begin at once.
 	void Forget(const CPartFile& file);
 
-	bool OnSource(uint32_t search, const Kademlia::FoundSource& source) override;
+	bool OnSource(uint32_t search, const NamedSource& source) override;
 	void OnEnd(uint32_t search, uint32_t answers) override;
 	[[nodiscard]] CKnownFile* FindFile(const CMD4Hash& hash) override;
 

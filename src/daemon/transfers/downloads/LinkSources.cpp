@@ -12,7 +12,7 @@
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/PartFile.h"
-#include "daemon/transfers/messages/SourceAnswer.h"
+#include "data/NamedSource.h"
 #include "data/ObfuscationOptions.h"
 #include "data/Tag.h"
 #include "libs/common/Format.h"

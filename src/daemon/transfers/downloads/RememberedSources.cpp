@@ -55,8 +55,7 @@ void CRememberedSources::Update()
 	std::ranges::stable_partition(
 	    sources, [this](const CClientRef& source) { return m_file.Sources().GetSending().contains(source); });
 	for (const CClientRef& source : sources) {
-		const PeerInfo& info = source->GetInfo();
-		m_seeds.push_back({source->GetConnectDest(), source->GetUserHash(), info.obfuscation.ToByte()});
+		m_seeds.push_back(source->AsSource());
 	}
 	m_seeds.resize(std::min(m_seeds.size(), MAX_SOURCE_SEEDS));
 }
@@ -65,7 +64,7 @@ void CRememberedSources::StoreSenders(std::chrono::milliseconds now)
 {
 	constexpr std::chrono::minutes GOOD_FOR{30};
 	const auto isRemembered = [this](const CClientRef& sender) {
-		return std::ranges::find(m_seeds, sender->GetConnectDest(), &SourceSeed::address) != m_seeds.end();
+		return std::ranges::find(m_seeds, sender->GetConnectDest(), &NamedSource::dest) != m_seeds.end();
 	};
 	const std::set<CClientRef>& senders = m_file.Sources().GetSending();
 	const bool isFresh = now - m_lastStore < GOOD_FOR && std::ranges::any_of(senders, isRemembered);

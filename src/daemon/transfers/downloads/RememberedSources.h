@@ -22,14 +22,14 @@ public:
 	/// Stores some of those who send, unless one of them is among the last ones that were stored. We may be
 	/// killed at any moment, and then one is enough to go on with: he names others.
 	void StoreSenders(std::chrono::milliseconds now);
-	[[nodiscard]] const std::vector<SourceSeed>& GetAll() const { return m_seeds; }
+	[[nodiscard]] const std::vector<NamedSource>& GetAll() const { return m_seeds; }
 
 private:
 	void OnLoaded(const std::vector<uint8_t>& seeds);
 
 	CTransfers& m_transfers;
 	CPartFile& m_file;
-	std::vector<SourceSeed> m_seeds;
+	std::vector<NamedSource> m_seeds;
 	std::chrono::milliseconds m_lastStore{0};
 	CLateResults m_lateResults;
 };

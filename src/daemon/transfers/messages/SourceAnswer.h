@@ -6,19 +6,9 @@
 
 #include <wx/string.h>
 
-#include "data/MD4Hash.h"
-#include "libs/i2p/I2PAddress.h"
+#include "data/NamedSource.h"
 
 class CMemFile;
-
-/// A peer who may have a file, as somebody has named him. What nobody has told is empty.
-struct NamedSource {
-	CI2PAddress dest = {}; ///< where he can be called
-	CI2PAddress udpDest = {};
-	CI2PAddress server = {};
-	CMD4Hash userHash = {};
-	uint8_t connectOptions = 0; ///< see ObfuscationOptions
-};
 
 /// The other sources that a peer knows. None when they are in a form that nobody uses.
 /// @param in at their count

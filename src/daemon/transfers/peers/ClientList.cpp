@@ -16,6 +16,7 @@
 #include "daemon/transfers/peers/UpDownClient.h"
 #include "daemon/transfers/uploads/UploadQueue.h"
 #include "daemon/transfers/uploads/UploadSide.h"
+#include "data/NamedSource.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/RandomPool.h"
@@ -205,17 +206,17 @@ bool CClientList::IsDeadSource(const CUpDownClient& client) const
 	return m_deadSources.IsDeadSource(client, m_transfers.Now());
 }
 
-void CClientList::CallForServer(const CI2PAddress& dest, const CMD4Hash& userHash, uint8_t options)
+void CClientList::CallForServer(const NamedSource& peer)
 {
-	if (MayCallForOthers(dest, m_callsForServer)) {
-		Call(dest, userHash, options);
+	if (MayCallForOthers(peer.dest, m_callsForServer)) {
+		Call(peer);
 	}
 }
 
 void CClientList::CallForPeer(const CI2PAddress& dest)
 {
 	if (MayCallForOthers(dest, m_callsForPeers)) {
-		Call(dest, {}, 0);
+		Call({.dest = dest});
 	}
 }
 
@@ -228,12 +229,12 @@ bool CClientList::MayCallForOthers(const CI2PAddress& dest, CFrequencyLimit& lim
 	       m_calledLately.emplace(dest, now).second;
 }
 
-void CClientList::Call(const CI2PAddress& dest, const CMD4Hash& userHash, uint8_t options)
+void CClientList::Call(const NamedSource& peer)
 {
-	const CClientRef client = GetClientAt(dest);
+	const CClientRef client = GetClientAt(peer.dest);
 	if (client->GetUserHash().IsEmpty()) {
-		client->SetUserHash(userHash);
-		client->SetConnectOptions(options);
+		client->SetUserHash(peer.userHash);
+		client->SetConnectOptions(peer.connectOptions);
 	}
 	client->TryToConnect(true);
 }

@@ -13,6 +13,7 @@
 #include "libs/i2p/I2PAddress.h"
 
 class CClientTCPSocket;
+struct NamedSource;
 
 /// Every peer whom we know, so that he is found again however we meet him. Main thread only.
 class CClientList {
@@ -56,12 +57,10 @@ public:
 	[[nodiscard]] bool IsDeadSource(const CUpDownClient& client) const;
 
 	/// Connects to a peer.
-	/// @param userHash what others say of him; empty when they say nothing
-	/// @param options of his obfuscation, see ObfuscationOptions
-	void Call(const CI2PAddress& dest, const CMD4Hash& userHash, uint8_t options);
+	void Call(const NamedSource& peer);
 	/// The same for one who can't call us, because our server or a peer has passed on his wish. Strangers may
 	/// ask for it, so it happens only a few times a minute for either, and to nobody again so soon.
-	void CallForServer(const CI2PAddress& dest, const CMD4Hash& userHash, uint8_t options);
+	void CallForServer(const NamedSource& peer);
 	void CallForPeer(const CI2PAddress& dest);
 
 	/// Once a second: forgets whom nobody needs.

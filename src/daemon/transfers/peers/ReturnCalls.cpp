@@ -5,7 +5,6 @@
 #include <ranges>
 #include <string>
 
-#include "daemon/files/SourceExchange.h"
 #include "daemon/net/Network.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/peers/ClientList.h"
@@ -93,7 +92,7 @@ void CReturnCalls::CallNext()
 {
 	const NamedSource peer = m_toCall.front();
 	m_toCall.erase(m_toCall.begin());
-	m_transfers.clientlist->Call(peer.dest, peer.userHash, peer.connectOptions);
+	m_transfers.clientlist->Call(peer);
 }
 
 void CReturnCalls::Remember()
@@ -118,10 +117,7 @@ void CReturnCalls::Remember(std::chrono::milliseconds now)
 	for (const std::vector<CClientRef>* list : {&queue.GetUploadingList(), &queue.GetWaitingList()}) {
 		for (const CClientRef& client : *list) {
 			if (!client->HasLowID() && peers.size() < MOST_PEERS) {
-				const PeerInfo& info = client->GetInfo();
-				peers.push_back({.dest = client->GetConnectDest(),
-				    .userHash = client->GetUserHash(),
-				    .connectOptions = info.obfuscation.ToByte()});
+				peers.push_back(client->AsSource());
 			}
 		}
 	}

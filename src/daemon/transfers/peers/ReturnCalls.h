@@ -3,7 +3,7 @@
 #include <chrono>
 #include <vector>
 
-#include "daemon/transfers/messages/SourceAnswer.h"
+#include "data/NamedSource.h"
 #include "libs/common/Path.h"
 
 class CTransfers;

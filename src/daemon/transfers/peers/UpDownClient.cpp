@@ -13,6 +13,7 @@
 #include "daemon/transfers/peers/FriendList.h"
 #include "daemon/transfers/peers/ListenSocket.h"
 #include "daemon/transfers/uploads/UploadSide.h"
+#include "data/NamedSource.h"
 #include "libs/common/Format.h"
 
 CUpDownClient::CUpDownClient(CTransfers& transfers, const CI2PAddress& dest)
@@ -71,6 +72,11 @@ void CUpDownClient::SetUDPDest(const CI2PAddress& dest)
 void CUpDownClient::SetConnectOptions(uint8_t options)
 {
 	m_info.obfuscation = ObfuscationOptions::FromByte(options);
+}
+
+NamedSource CUpDownClient::AsSource() const
+{
+	return {.dest = GetDest(), .userHash = m_info.userHash, .connectOptions = m_info.obfuscation.ToByte()};
 }
 
 void CUpDownClient::UpdateProgram()

@@ -24,6 +24,7 @@ class CMemFile;
 class DownloadSide;
 class UploadSide;
 struct DatagramKey;
+struct NamedSource;
 struct ReceivedHello;
 struct ReceivedInfo;
 
@@ -72,6 +73,8 @@ public:
 	{
 		return m_userDest.IsValid() ? m_userDest : m_connectDest;
 	}
+	/// How others can call him, and we ourselves after a restart.
+	[[nodiscard]] NamedSource AsSource() const;
 	/// Nobody can call him.
 	[[nodiscard]] bool HasLowID() const { return !m_connectDest.IsValid(); }
 	[[nodiscard]] SourceOrigin GetSourceFrom() const { return m_sourceFrom; }

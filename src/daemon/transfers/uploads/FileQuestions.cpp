@@ -33,10 +33,7 @@ std::vector<SourceCandidate> ListDownloaders(const CUpDownClient& asker, const C
 	std::vector<SourceCandidate> downloaders;
 	for (const CClientRef& client : asker.GetTransfers().sharedfiles->GetUploadingClients(file)) {
 		if (client.Get() != &asker && client->GetUserDest().IsValid()) {
-			downloaders.push_back({.address = client->GetUserDest(),
-			    .userHash = client->GetUserHash(),
-			    .parts = client->Upload().GetUpPartStatus(),
-			    .connectOptions = client->GetInfo().obfuscation.ToByte()});
+			downloaders.push_back({client->AsSource(), client->Upload().GetUpPartStatus()});
 		}
 	}
 	return downloaders;
@@ -54,10 +51,7 @@ std::vector<SourceCandidate> ListSources(const CUpDownClient& asker, const CPart
 		const bool isGood = side.GetDownloadState() == DS_DOWNLOADING ||
 		                    (side.GetDownloadState() == DS_ONQUEUE && !side.IsRemoteQueueFull());
 		if (isGood && client.Get() != &asker && side.GetPartStatus().size() > 0) {
-			sources.push_back({.address = client->GetUserDest(),
-			    .userHash = client->GetUserHash(),
-			    .parts = side.GetPartStatus(),
-			    .connectOptions = client->GetInfo().obfuscation.ToByte()});
+			sources.push_back({client->AsSource(), side.GetPartStatus()});
 		}
 	}
 	return sources;

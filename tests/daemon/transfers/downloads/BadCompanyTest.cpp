@@ -12,7 +12,7 @@
 #include "daemon/net/BanList.h"
 #include "daemon/runtime/Obstacle.h"
 #include "daemon/transfers/downloads/Downloader.h"
-#include "daemon/transfers/messages/SourceAnswer.h"
+#include "data/NamedSource.h"
 #include "support/FullDisk.h"
 #include "support/LongRun.h"
 

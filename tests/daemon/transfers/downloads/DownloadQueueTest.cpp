@@ -2,8 +2,8 @@
 #include "daemon/servers/SearchList.h"
 #include "daemon/transfers/downloads/Downloader.h"
 #include "daemon/transfers/downloads/PartChoice.h"
-#include "daemon/transfers/messages/SourceAnswer.h"
 #include "data/MemFile.h"
+#include "data/NamedSource.h"
 #include "data/ProtocolNumbers.h"
 #include "data/Tag.h"
 

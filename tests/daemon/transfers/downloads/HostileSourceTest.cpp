@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "daemon/transfers/downloads/SourceTest.h"
-#include "daemon/transfers/messages/SourceAnswer.h"
 #include "daemon/transfers/peers/ClientCredits.h"
+#include "data/NamedSource.h"
 #include "libs/platform/Clock.h"
 #include "support/Asserts.h"
 

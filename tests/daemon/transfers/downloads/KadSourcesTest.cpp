@@ -8,9 +8,9 @@
 #include "daemon/transfers/downloads/PartFile.h"
 #include "daemon/transfers/downloads/SharedContent.h"
 #include "daemon/transfers/messages/BlockMessages.h"
-#include "daemon/transfers/messages/SourceAnswer.h"
 #include "daemon/transfers/peers/UpDownClient.h"
 #include "data/MemFile.h"
+#include "data/NamedSource.h"
 #include "data/ProtocolNumbers.h"
 #include "data/Tag.h"
 #include "kademlia/kademlia/TestNetwork.h"
@@ -191,7 +191,7 @@ TEST_F(KadSources, ServersThatNameMoreAndMoreLeaveHalfOfTheRoomToOthers)
 	for (uint32_t i = 100; i < 200; ++i) { // as results of the search, and later
 		const NamedSource source{.dest = DestOf(i)};
 		transfers.downloadqueue->AddSources(GetFile(), {&source, 1}, SourceOrigin::SearchResult);
-		const ServerSource later{DestOf(i + 100), 0, {}};
+		const NamedSource later{.dest = DestOf(i + 100)};
 		transfers.OnSourcesFound(GetFile().GetFileHash(), {&later, 1}, DestOf(1));
 	}
 	EXPECT_EQ(GetFile().GetSourceCount(), 10U);

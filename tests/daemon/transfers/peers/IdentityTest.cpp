@@ -2,7 +2,7 @@
 
 #include "daemon/transfers/ScriptedPeer.h"
 #include "daemon/transfers/downloads/Downloader.h"
-#include "daemon/transfers/messages/SourceAnswer.h"
+#include "data/NamedSource.h"
 
 namespace {
 

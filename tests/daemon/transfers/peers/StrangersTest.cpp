@@ -109,7 +109,7 @@ TEST(Strangers, AServerCannotHaveUsCallSomebodyAgainAndAgain)
 	const EnabledCategory clients(LogCategory::Client);
 	const CapturedLog log;
 	for (int minute = 0; minute < 5; ++minute) {
-		net.daemon.transfers.OnCallbackRequested(victim, {}, 0);
+		net.daemon.transfers.OnCallbackRequested({.dest = victim});
 		EXPECT_TRUE(net.i2p.loop.RunUntil(
 		    [&] { return net.daemon.transfers.clientlist->FindClientByDest(victim) == nullptr; }));
 		net.daemon.node.now += std::chrono::minutes(1);
@@ -131,7 +131,7 @@ TEST(Strangers, APeerWhoHasUsCallManyLeavesUsFreeToCallForOurServer)
 	}
 	EXPECT_TRUE(log.Contains("Trying to connect to 5"));
 	EXPECT_FALSE(log.Contains("Trying to connect to 6"));
-	net.daemon.transfers.OnCallbackRequested(CI2PAddress::FromBinary(CI2PAddress::Raw{9}), {}, 0);
+	net.daemon.transfers.OnCallbackRequested({.dest = CI2PAddress::FromBinary(CI2PAddress::Raw{9})});
 	EXPECT_TRUE(log.Contains("Trying to connect to 9"));
 }
 

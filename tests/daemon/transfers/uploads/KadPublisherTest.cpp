@@ -64,7 +64,7 @@ TEST(KadPublisher, TellsOfOneFileAfterTheOtherAndOnceItHasSourcesOfItsWords)
 	}
 	EXPECT_EQ(names, (std::set<wxString>{"old song.mp3", "red song.mp3"}));
 	ASSERT_FALSE(other.foundSources.empty());
-	EXPECT_EQ(other.foundSources[0].streamDest, node.network.own.streamDest);
+	EXPECT_EQ(other.foundSources[0].dest, node.network.own.streamDest);
 
 	for (CKnownFile& file : files) { // a publication that is cut off counts for nothing
 		file.ForgetKadSourcePublish();
