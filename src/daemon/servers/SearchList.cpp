@@ -65,13 +65,16 @@ wxString CSearchList::StartNewSearch(uint32_t searchId, SearchPlace place, const
 		return StartKadSearch(params, request);
 	}
 	m_searchRunning = true;
-	m_requests.push_back({m_searchNumber, m_servers.now()});
-	CMemFile body(request.bytes);
-	m_servers.serverconnect->SendPacket(CPacket(body, OP_EDONKEYPROT, OP_SEARCHREQUEST));
-	if (place == GlobalSearch) {
-		m_globalRequest = std::move(request.bytes);
-	}
+	m_request = std::move(request.bytes);
+	AskOwnServer();
 	return {};
+}
+
+void CSearchList::AskOwnServer()
+{
+	m_requests.push_back({m_searchNumber, m_servers.now()});
+	CMemFile body(m_request);
+	m_servers.serverconnect->SendPacket(CPacket(body, OP_EDONKEYPROT, OP_SEARCHREQUEST));
 }
 
 wxString CSearchList::StartKadSearch(const CSearchParams& params, const SearchRequest& request)
@@ -96,9 +99,20 @@ void CSearchList::StopSearch()
 
 void CSearchList::OnServerLost()
 {
+	const bool isAnswerDue = m_searchRunning && !m_localEnd;
 	m_requests.clear();
-	if (m_searchPlace != KadSearch) {
+	if (isAnswerDue && !std::exchange(m_hasLostServer, true)) {
+		m_requests.push_back({m_searchNumber, m_servers.now()}); // for the next one
+	} else if (m_searchPlace != KadSearch) {
 		EndGlobalPhase(); // others may still answer
+	}
+}
+
+void CSearchList::OnServerConnected()
+{
+	m_requests.clear();
+	if (m_searchRunning) {
+		AskOwnServer();
 	}
 }
 
@@ -113,6 +127,7 @@ void CSearchList::EndSearch()
 	EndGlobalPhase();
 	m_takesDatagrams = false;
 	m_isSecondRound = false;
+	m_hasLostServer = false;
 	m_localEnd.reset();
 	m_answered.clear();
 	++m_searchNumber;
@@ -167,11 +182,19 @@ void CSearchList::LocalSearchEnd()
 
 void CSearchList::Process()
 {
+	const CServerConnect& connection = *m_servers.serverconnect;
+	if (m_searchRunning && !connection.IsConnected()) {
+		if (!connection.IsConnecting() || m_servers.now() - m_requests.back().sentAt > PATIENCE) {
+			EndGlobalPhase();
+		}
+		return;
+	}
 	const bool isAskingOthers = m_searchRunning && m_localEnd; // which a lost connection would end
 	while (!isAskingOthers && !m_requests.empty() && m_servers.now() - m_requests.front().sentAt > PATIENCE) {
 		const std::chrono::milliseconds sentAt = m_requests.front().sentAt;
-		OnRequestRejected();
-		m_servers.serverconnect->OnAnswerOverdue(sentAt);
+		if (!m_servers.serverconnect->OnAnswerOverdue(sentAt)) {
+			OnRequestRejected();
+		}
 	}
 	if (m_searchRunning && m_searchPlace == GlobalSearch && !m_localEnd &&
 	    m_servers.now() - m_requests.back().sentAt > HEAD_START) {
@@ -229,7 +252,7 @@ void CSearchList::AskServer(CServer& server)
 			payload.WriteTag(CTagInt64(CAN_READ_LARGE_FILES, 1));
 		}
 	}
-	payload.WriteBytes(m_globalRequest);
+	payload.WriteBytes(m_request);
 	LOG_DEBUG(LogCategory::ServerUDP,
 	    CFormat("Sending %s to server %s") % ED2KOpcodeToString(opcode) % server.GetDest().GetHashCodeText());
 	m_servers.serverudp->SendUDPPacket(CPacket(payload, OP_EDONKEYPROT, opcode), server);

@@ -45,8 +45,9 @@ public:
 	wxString StartNewSearch(uint32_t searchId, SearchPlace place, const CSearchParams& params);
 	/// A local search ends only with its answer.
 	void StopSearch();
-	/// There is no connection to a server any more.
+	/// There is no connection to a server any more. The next one is asked what this one hasn't answered.
 	void OnServerLost();
+	void OnServerConnected();
 	/// A server that doesn't answer ends no search. Call it now and then.
 	void Process();
 
@@ -79,6 +80,7 @@ private:
 	void OnEnd(uint32_t search, uint32_t answers) override;
 
 	wxString StartKadSearch(const CSearchParams& params, const SearchRequest& request);
+	void AskOwnServer();
 	void EndSearch();
 	void EndGlobalPhase();
 	void LocalSearchEnd();
@@ -95,15 +97,16 @@ private:
 	unsigned m_searchNumber = 0; ///< tells searches apart that have the same id
 	uint32_t m_currentSearchId = 0;
 	SearchPlace m_searchPlace = LocalSearch;
-	wxString m_typeFilter;        ///< that results must have; empty for any
-	wxString m_ending;            ///< that their names must have, in comparable form
-	bool m_searchRunning = false; ///< on servers
+	wxString m_typeFilter;          ///< that results must have; empty for any
+	wxString m_ending;              ///< that their names must have, in comparable form
+	bool m_searchRunning = false;   ///< on servers
+	std::vector<uint8_t> m_request; ///< for all servers
 	std::deque<ServerRequest> m_requests;
+	bool m_hasLostServer = false;     ///< before its answer: that may happen once in each search
 	std::set<uint32_t> m_kadSearches; ///< Kad's own ids of it, while it runs
 
 	// The datagrams of a global search.
 	CLoopTimer m_nextQuestion{[this] { AskNextServer(); }};
-	std::vector<uint8_t> m_globalRequest;
 	CQueueObserver<CServer*> m_pendingServers; ///< still to be asked in this round
 	bool m_isSecondRound = false;
 	std::map<CI2PAddress, unsigned> m_answered;               ///< how many records each server has sent

@@ -276,6 +276,7 @@ void CServerConnect::ConnectionEstablished(CServerSocket& socket)
 	m_servers.network.statistics.OnServerConnected();
 	m_servers.serverlist->RemoveDeadServers();
 	m_servers.user->OnServerConnected();
+	m_servers.searchlist->OnServerConnected();
 	if (CPreferences::AddServerListFromServer) {
 		socket.RequestServerList();
 	}
@@ -382,11 +383,13 @@ void CServerConnect::SendPacket(const CPacket& packet)
 	}
 }
 
-void CServerConnect::OnAnswerOverdue(std::chrono::milliseconds askedAt)
+bool CServerConnect::OnAnswerOverdue(std::chrono::milliseconds askedAt)
 {
-	if (m_current && m_current->GetLastHeard() < askedAt) {
+	const bool isSilent = m_current && m_current->GetLastHeard() < askedAt;
+	if (isSilent) {
 		ConnectionLost();
 	}
+	return isSilent;
 }
 
 void CServerConnect::KeepConnectionAlive()

@@ -62,8 +62,9 @@ public:
 	/// To the server that we are connected to; dropped while there is none.
 	void SendPacket(const CPacket& packet);
 	/// It hasn't answered a question for too long. When it has said nothing else either it has forgotten us,
-	/// as happens while this machine sleeps: the router would need many minutes to notice.
-	void OnAnswerOverdue(std::chrono::milliseconds askedAt);
+	/// as happens while this machine sleeps: the router would need many minutes to notice. Returns whether we
+	/// have left it for that.
+	bool OnAnswerOverdue(std::chrono::milliseconds askedAt);
 
 	// What the sockets tell.
 	/// The stream stands: time to log in.

@@ -140,7 +140,12 @@ TEST_F(SearchList, EndsWhateverTheServerDoes)
 		            [&] { return test.servers.serverconnect->GetCurrentServer()->users == 3; }));
 		        test.now += CSearchList::PATIENCE;
 	        }},
-	    {"lost", [&] { server.HangUp(); }},
+	    {"lost again and again",
+	        [&] {
+		        server.HangUp();
+		        EXPECT_TRUE(test.RunUntil([&] { return test.user.timesConnected == 2; }));
+		        server.HangUp();
+	        }},
 	};
 	for (const auto& [name, happen] : misfortunes) {
 		Start(LocalSearch, "text");
@@ -149,15 +154,27 @@ TEST_F(SearchList, EndsWhateverTheServerDoes)
 	}
 }
 
-TEST_F(SearchList, AServerThatHasForgottenUsIsCalledAnew)
+TEST_F(SearchList, GoesOnOverANewConnectionWhenTheServerHangsUpOrHasForgottenUs)
 {
 	CPreferences::Reconnect = true;
-	test.now += 1s;
+	for (const bool hangsUp : {true, false}) {
+		test.now += 10min; // else it has thrown us out
+		const int connections = test.user.timesConnected;
+		Start(LocalSearch, "text");
+		hangsUp ? server.HangUp() : void(test.now += CSearchList::PATIENCE + 1ms);
+		ASSERT_TRUE(test.RunUntil([&] { return test.user.timesConnected > connections; }));
+		server.Send(Answer({"film"}));
+		ASSERT_TRUE(WaitForEnd());
+		EXPECT_EQ(Names(), "film ");
+		list.RemoveResults(ID);
+	}
+}
+
+TEST_F(SearchList, EndsWhenNoServerIsCalledAnyMore)
+{
 	Start(LocalSearch, "text");
-	test.now += CSearchList::PATIENCE + 1ms;
+	test.servers.serverconnect->Disconnect();
 	EXPECT_TRUE(WaitForEnd());
-	EXPECT_EQ(test.user.timesLost, 1);
-	EXPECT_TRUE(test.RunUntil([&] { return test.user.timesConnected == 2; }));
 }
 
 TEST_F(SearchList, AsksAllOtherServersBeforeItLeavesOneThatIsSilent)
