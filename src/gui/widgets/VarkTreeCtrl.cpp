@@ -7,6 +7,7 @@
 CVarkTreeCtrl::CVarkTreeCtrl(wxWindow* parent, wxWindowID id, long style, const wxString& name)
     : wxTreeCtrl(parent, id, wxDefaultPosition, wxDefaultSize, style, wxDefaultValidator, name)
 {
+	m_lineHeight = 1; // as in SetFont: newer toolkits begin with more than lines need
 	const auto speak = [this](wxEvent& event) {
 		event.Skip();
 		SpeakSelected();
