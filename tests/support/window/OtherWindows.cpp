@@ -1,5 +1,6 @@
 #include "support/window/OtherWindows.h"
 
+#include <array>
 #include <chrono>
 #include <memory>
 #include <span>
@@ -11,6 +12,7 @@
 
 #include <X11/Xatom.h>
 #include <X11/Xlib.h>
+#include <X11/keysym.h>
 
 #include "support/Patience.h"
 
@@ -124,6 +126,15 @@ void FocusOtherWindow(const std::string& title)
 	const ErrorsIgnored ignored;
 	const Connection display = Connect();
 	XSetInputFocus(display.get(), WaitForWindow(display.get(), title), RevertToPointerRoot, CurrentTime);
+	XSync(display.get(), False);
+}
+
+void MakeAltUsable()
+{
+	const Connection display = Connect();
+	std::array<KeySym, 2> symbols{XK_Alt_L, XK_Meta_L};
+	XChangeKeyboardMapping(display.get(), XKeysymToKeycode(display.get(), XK_Alt_L),
+	    static_cast<int>(symbols.size()), symbols.data(), 1);
 	XSync(display.get(), False);
 }
 

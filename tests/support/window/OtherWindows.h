@@ -15,3 +15,6 @@ void FocusOtherWindow(const std::string& title);
 /// The same, and presses a key there.
 /// @param key of the toolkit, such as WXK_RETURN
 void PressKeyInOtherWindow(const std::string& title, int key, int modifiers = 0);
+/// For Alt the toolkit presses the key that has the symbol "Meta": the right one gets it, too. Newer keymaps
+/// have it only on a key that does nothing.
+void MakeAltUsable();

@@ -16,6 +16,7 @@
 #include "gui/widgets/GtkFunction.h"
 #include "libs/common/TextEncoding.h"
 #include "support/Display.h"
+#include "support/window/OtherWindows.h"
 
 namespace {
 
@@ -48,6 +49,7 @@ public:
 		UseDisplay(*screen);
 		unsetenv("GTK_THEME"); // it would stay whatever a test wants
 		const bool isReady = wxApp::Initialize(count, arguments);
+		MakeAltUsable();
 		FindGtkFunction<void (*)(decltype(&OnComplaint), void*, void*)>("g_log_set_writer_func")(
 		    OnComplaint, nullptr, nullptr);
 		InitTextEncoding(); // GTK has taken the user's locale
