@@ -37,4 +37,11 @@ public:
 	[[nodiscard]] virtual std::chrono::milliseconds GetLastCalledSend() const = 0;
 	/// How much it has to send now, if its packet is to arrive in time.
 	[[nodiscard]] virtual uint32_t GetNeededBytes(std::chrono::milliseconds now) const = 0;
+
+	/// How often it may send file data while others with an upload slot do so once. Any thread.
+	void SetWeight(unsigned weight) { m_weight = weight; }
+
+private:
+	friend class UploadBandwidthThrottler;
+	std::atomic<unsigned> m_weight = 1;
 };

@@ -239,15 +239,22 @@ void UploadBandwidthThrottler::SendTrickle(Turn& turn)
 	}
 }
 
-/// A little for each slot, and what is left for whoever can use it. The next turn begins with another slot.
+/// A little for each slot, as often as it has weight, and what is left for whoever can use it. The next turn
+/// goes on from there.
 void UploadBandwidthThrottler::SendEvenShares(Turn& turn)
 {
 	const std::size_t slots = m_standardList.size();
 	for (std::size_t call = 0; call < 2 * slots && turn.HasBudget(); ++call) {
 		const bool isFirstRound = call + 1 < slots;
 		m_nextSlot = m_nextSlot < slots ? m_nextSlot : 0;
-		ThrottledFileSocket* const socket = m_standardList[m_nextSlot++];
+		ThrottledFileSocket* const socket = m_standardList[m_nextSlot];
+		const int64_t before = turn.sent;
 		turn.Add(socket->SendFileAndControlData(
 		    isFirstRound ? turn.evenShare : turn.GetRest(), turn.evenShare, turn.now));
+		const bool canMore = turn.sent - before >= turn.evenShare;
+		if (!canMore || ++m_sharesInARow >= socket->m_weight) {
+			m_sharesInARow = 0;
+			++m_nextSlot;
+		}
 	}
 }

@@ -88,6 +88,7 @@ private:
 	bool m_isTurnOfMany = false;
 	std::vector<ThrottledFileSocket*> m_standardList; ///< the upload slots
 	std::size_t m_nextSlot = 0;                       ///< that gets file data
+	unsigned m_sharesInARow = 0;                      ///< that it has had
 	double m_budget = 0;         ///< bytes that may be sent; negative after more than that
 	int64_t m_controlCredit = 0; ///< bytes of control data that may go before file data
 	std::optional<std::chrono::milliseconds> m_lastTurn;

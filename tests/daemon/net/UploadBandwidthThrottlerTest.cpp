@@ -106,6 +106,21 @@ TEST(UploadBandwidthThrottler, SlotsShareTheLimitAndNoneStarves)
 	}
 }
 
+TEST(UploadBandwidthThrottler, ASlotGetsAsMuchOfTheLineAsItHasWeight)
+{
+	for (const auto& [limit, slots, seconds] : std::vector<std::tuple<uint32_t, std::size_t, unsigned>>{
+	         {100'000, 20, 30}, {20'000, 2, 30}, {5'000, 3, 90}}) {
+		Simulation simulation(limit, slots);
+		simulation.sockets.back().SetWeight(5);
+		simulation.Run(std::chrono::seconds(seconds));
+		const double total = 1.0 * seconds * limit;
+		const double share = total / static_cast<double>(slots + 4);
+		EXPECT_NEAR(static_cast<double>(simulation.throttler.TakeSentBytes()), total, total / 20) << limit;
+		EXPECT_NEAR(static_cast<double>(simulation.sockets.front().sent), share, share / 5) << limit;
+		EXPECT_NEAR(static_cast<double>(simulation.sockets.back().sent), 5 * share, share) << limit;
+	}
+}
+
 TEST(UploadBandwidthThrottler, ControlDataDoesNotWaitBehindFileData)
 {
 	Simulation simulation(10'240, 7);

@@ -1,6 +1,7 @@
 #include "daemon/transfers/uploads/UploadQueue.h"
 
 #include <algorithm>
+#include <cmath>
 #include <functional>
 #include <ranges>
 
@@ -49,6 +50,13 @@ std::size_t ClampSlots(double slots)
 wxString NameOf(const CUpDownClient& client)
 {
 	return client.GetUserDest().GetHashCodeText();
+}
+
+/// However many only take, whoever gives gets his files.
+unsigned GetWeight(const CUpDownClient& client)
+{
+	constexpr unsigned MOST = 10;
+	return client.GetFriendSlot() ? MOST : static_cast<unsigned>(std::lround(client.GetScoreRatio()));
 }
 
 } // namespace
@@ -432,6 +440,7 @@ void CUploadQueue::FeedSlots(milliseconds now, bool isSlotWanted)
 			continue;
 		}
 		session->CountSentBytes(now);
+		client->GetSocket()->SetWeight(GetWeight(*client));
 		if (session->IsIdle(now)) {
 			TakeSlotAway(*client); // until he asks again: else he gets it back at once, and doesn't use it
 		} else if (isSlotWanted && HasHadEnough(*client, now)) {

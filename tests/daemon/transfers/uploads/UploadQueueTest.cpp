@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "daemon/net/Accounts.h"
+#include "daemon/net/UploadBandwidthThrottler.h"
 #include "daemon/transfers/downloads/SharedContent.h"
 #include "daemon/transfers/messages/FileRequest.h"
 #include "daemon/transfers/uploads/SharingDaemon.h"
@@ -139,6 +140,24 @@ TEST(UploadQueue, ScoresFollowPriorityAndFriendship)
 	friends.SetFriendSlot(*friends.GetFriends().front(), true);
 	crowd.daemon.Queue().AddUpNextClient();
 	EXPECT_EQ(crowd.Waiting(), "76");
+}
+
+TEST(UploadQueue, AFriendGetsMoreOfTheLineThanStrangers)
+{
+	Crowd crowd(2);
+	const CKnownFile& film = crowd.daemon.Share("film.zip", std::string(400'000, 'x'));
+	CFriendList& friends = *crowd.daemon.peer.transfers.friendlist;
+	friends.AddFriend(crowd[2]);
+	friends.SetFriendSlot(*friends.GetFriends().front(), true);
+	crowd.daemon.peer.node.network.throttler->SetLimit(200'000);
+	for (ScriptedDownloader& peer : crowd.peers) {
+		peer.AskForBlock(film, {0, 199'999});
+	}
+	const auto getSent = [&](std::size_t number) {
+		return crowd[number].Upload().GetSession()->GetSentBytes();
+	};
+	EXPECT_TRUE(crowd.daemon.i2p.loop.RunUntil([&] { return getSent(2) > 150'000; }));
+	EXPECT_LT(getSent(1), getSent(2) / 3);
 }
 
 TEST(UploadQueue, AFriendHasOneSlotHoweverManyDestinationsHeComesFrom)
