@@ -243,6 +243,7 @@ void CMirror::Poll(Page page)
 	m_cycle.history = {.passed = m_seconds - m_historyAsked, .wanted = CPreferences::StatGraphsInterval};
 	m_cycle.awaitsDownloads = CUserEvents::IsGUICommandEnabled(CUserEvents::DownloadCompleted) ||
 	                          CUserEvents::IsGUICommandEnabled(CUserEvents::ErrorOnCompletion);
+	m_cycle.isSearching = searchlist.GetProgress().isRunning;
 	const PollRequest request = m_cycle.GetDueRequest();
 	m_cycle.step = (m_cycle.step + 1) % 3;
 	switch (request) {

@@ -8,7 +8,10 @@ PollRequest PollCycle::GetDueRequest() const
 		if (page == Page::Search || (page == Page::Hidden && awaitsDownloads)) {
 			return PollRequest::Update; // what becomes of older results, and the name of our server
 		}
-		return hasGraphs && history.IsOver() ? PollRequest::History : PollRequest::Nothing;
+		if (hasGraphs && history.IsOver()) {
+			return PollRequest::History;
+		}
+		return isSearching && page != Page::Hidden ? PollRequest::SearchResults : PollRequest::Nothing;
 	case 1:
 		return PollRequest::Statistics;
 	default:

@@ -20,6 +20,7 @@ struct PollCycle {
 	unsigned step = 0;            ///< 0, 1 or 2: each second the next one
 	Page page = Page::Transfers;  ///< which the user looks at
 	bool awaitsDownloads = false; ///< something is to happen when one ends, whatever he looks at
+	bool isSearching = false;     ///< the user may look at something else until it ends
 	Interval tree{};
 	Interval history{};
 

@@ -15,6 +15,7 @@ TEST(PollCycle, AsksForWhatThePageShows)
 	for (const auto& [cycle, request] : std::vector<std::pair<PollCycle, PollRequest>>{
 	         {{.step = 0, .page = Page::Transfers, .history = over}, PollRequest::Nothing},
 	         {{.step = 0, .page = Page::Networks, .history = over}, PollRequest::History},
+	         {{.step = 0, .page = Page::Transfers, .isSearching = true}, PollRequest::SearchResults},
 	         {{.step = 0, .page = Page::Statistics, .history = never}, PollRequest::Nothing},
 	         {{.step = 1, .page = Page::Search}, PollRequest::Statistics},
 	         {{.step = 2, .page = Page::Messages}, PollRequest::Update},
