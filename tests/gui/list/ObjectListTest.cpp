@@ -222,6 +222,30 @@ TEST_F(Fruits, EarlierOrdersDecideWhereTheLastFindsNoDifference)
 	EXPECT_EQ(GetNames(), "fig Apple pear date quince");
 }
 
+TEST_F(Fruits, AClickOnAHeadingShowsWhatComesFirstOrWhatIsSelected)
+{
+	std::map<RowId, Fruit> many;
+	for (RowId id = 10; id < 200; ++id) {
+		many[id] = {wxString::Format("Cherry %03d", int(id)), id};
+	}
+	Update(many);
+	PaintAll();
+	const auto& rows = dynamic_cast<wxScrolledCanvas&>(GetBody());
+	list.SelectItems({190});
+	EXPECT_GT(rows.GetViewStart().y, 100);
+	ClickAt(GetHeading(), {20, 10});
+	EXPECT_TRUE(loop.RunUntil([&] { return !list.GetLayout().order.empty(); }));
+	EXPECT_EQ(list.GetLayout().order, std::vector<SortKey>({{0, true}}));
+	EXPECT_LT(rows.GetViewStart().y, 15) << "there it is now";
+
+	list.SelectItems({});
+	GetBody().SetFocus();
+	Press(WXK_END, wxMOD_CONTROL);
+	EXPECT_GT(rows.GetViewStart().y, 100);
+	ClickAt(GetHeading(), {20, 10});
+	EXPECT_TRUE(loop.RunUntil([&] { return rows.GetViewStart().y == 0; }));
+}
+
 TEST_F(Fruits, FamiliesStayTogetherAndGroupsApart)
 {
 	Update({{4, {"zest", 5, 2}}, {5, {"core", 9, 2}}, {6, {.name = "ananas", .weight = 900, .shelf = 1}}});
