@@ -235,13 +235,10 @@ void CServerConnect::OnStreamOpen(CServerSocket& socket)
 {
 	CServer& server = socket.GetServer();
 	AddLogLine(CFormat(_("Connected to %s")) % Describe(server));
-	const ObfuscationOptions obfuscation = GetOwnObfuscation();
 	socket.SendToServer(MakeLoginRequest({.userHash = m_servers.network.own.userHash,
 	    .ownDest = m_servers.network.own.streamDest,
 	    .nick = GetOwnNick(),
-	    .supportsObfuscation = obfuscation.isSupported,
-	    .requestsObfuscation = obfuscation.isRequested,
-	    .requiresObfuscation = obfuscation.isRequired}));
+	    .obfuscation = GetOwnObfuscation()}));
 	m_servers.network.own.serversTestingUs.push_back(server.GetDest());
 }
 

@@ -4,7 +4,6 @@
 
 #include "daemon/servers/Server.h"
 #include "data/MemFile.h"
-#include "data/ObfuscationOptions.h"
 #include "data/ProtocolNumbers.h"
 #include "data/TagList.h"
 #include "libs/common/Bytes.h"
@@ -155,17 +154,14 @@ CPacket MakeLoginRequest(const LoginRequest& request)
 {
 	constexpr uint32_t PROTOCOL_VERSION = 0x3C;
 	constexpr uint32_t PROGRAM_VERSION = 0x07040C80;
-	uint32_t flags = 0x11D; // compression, an auxiliary port, new tags, Unicode, large files
-	if (request.supportsObfuscation) {
-		flags |= !request.requestsObfuscation ? 0x200 : !request.requiresObfuscation ? 0x600 : 0xE00;
-	}
+	constexpr uint32_t FLAGS = 0x11D; // compression, an auxiliary port, new tags, Unicode, large files
 	CMemFile payload;
 	payload.WriteHash(request.userHash);
 	payload.WriteAddress(request.ownDest);
 	TagList{
 	    CTagString(CT_NAME, request.nick),
 	    CTagInt64(CT_VERSION, PROTOCOL_VERSION),
-	    CTagInt64(CT_SERVER_FLAGS, flags),
+	    CTagInt64(CT_SERVER_FLAGS, FLAGS | request.obfuscation.ToByte() << 9U),
 	    CTagInt64(CT_PELDA_VERSION, PROGRAM_VERSION),
 	}
 	    .WriteTo(payload);

@@ -8,6 +8,7 @@
 #include <wx/string.h>
 
 #include "daemon/servers/ServerUser.h"
+#include "data/ObfuscationOptions.h"
 #include "data/Packet.h"
 
 class CMemFile;
@@ -67,8 +68,6 @@ struct LoginRequest {
 	CMD4Hash userHash;
 	CI2PAddress ownDest;
 	wxString nick;
-	bool supportsObfuscation = false;
-	bool requestsObfuscation = false; ///< these two count only with the one before
-	bool requiresObfuscation = false;
+	ObfuscationOptions obfuscation;
 };
 [[nodiscard]] CPacket MakeLoginRequest(const LoginRequest& request);

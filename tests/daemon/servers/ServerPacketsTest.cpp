@@ -63,16 +63,15 @@ const std::vector<uint8_t> HASH(16, 0x2A);
 TEST(ServerPackets, TheLoginNamesUsAndWhatWeUnderstand)
 {
 	struct Case {
-		bool isSupported, isRequested, isRequired;
+		ObfuscationOptions obfuscation;
 		std::string flags;
 	};
-	for (const Case& c : std::vector<Case>{{false, true, true, "1D01"}, {true, false, true, "1D03"},
-	         {true, true, false, "1D07"}, {true, true, true, "1D0F"}}) {
+	for (const Case& c : std::vector<Case>{{{false, true, true}, "1D01"}, {{true, false, true}, "1D03"},
+	         {{true, true, false}, "1D07"}, {{true, true, true}, "1D0F"}}) {
 		const std::string expected =
 		    HexOf(FromHex("04 94 10 01000000 6E69636B 89 11 01000000 3C 88 12 01000000 " + c.flags +
 		                  " 83 15 01000000 800C0407"));
-		const CPacket packet = MakeLoginRequest(
-		    {CMD4Hash(), Destination(7), "nick", c.isSupported, c.isRequested, c.isRequired});
+		const CPacket packet = MakeLoginRequest({CMD4Hash(), Destination(7), "nick", c.obfuscation});
 		EXPECT_EQ(packet.GetOpCode(), OP_LOGINREQUEST);
 		EXPECT_EQ(packet.GetPayload()[16], 7);
 		EXPECT_EQ(HexOf(packet.GetPayload().subspan(403)), expected);
