@@ -100,13 +100,9 @@ void DownloadSide::SendSeparateRequests(const FileRequest& request)
 /// Whether he may be asked for other sources now: the fewer there are, the more often.
 bool DownloadSide::CanAskForSources() const
 {
-	constexpr milliseconds TOLERANCE{22'050};
-	constexpr std::chrono::minutes PAUSE_OF_SOURCE{40};
-	constexpr std::chrono::minutes LONG_PAUSE_OF_SOURCE{160};
 	constexpr std::chrono::minutes PAUSE_OF_FILE{5};
 	constexpr std::chrono::minutes LONG_PAUSE_OF_FILE{20};
 	constexpr std::size_t VERY_FEW = 10;
-	constexpr std::size_t FEW = 50;
 	constexpr std::size_t FEW_UNKNOWN = 25;
 	constexpr std::size_t MOST = 1000;
 
@@ -116,7 +112,7 @@ bool DownloadSide::CanAskForSources() const
 	if (!info.extProtocol || !(info.supportsSourceEx2 || info.sourceExchangeVer > 1) || count >= limit) {
 		return false;
 	}
-	const milliseconds now = m_client.GetTransfers().Now() + TOLERANCE;
+	const milliseconds now = m_client.GetTransfers().Now() + SourceQuestion::TOLERANCE;
 	const auto hasPassed = [now](milliseconds pause, const std::optional<milliseconds>& since) {
 		return !since || now - *since > pause;
 	};
@@ -124,13 +120,14 @@ bool DownloadSide::CanAskForSources() const
 		return !m_lastAskedForSources || hasPassed(pause, m_lastSourceAnswer);
 	};
 	const std::optional<milliseconds> lastOfFile = m_reqfile->Sources().GetLastAnswer();
-	if (!m_aboutFile.isCompleteSource && mayAskHim(PAUSE_OF_SOURCE)) {
-		const bool areFew = count <= FEW || count - m_reqfile->Sources().GetValidCount() <= FEW_UNKNOWN;
+	if (!m_aboutFile.isCompleteSource && mayAskHim(SourceQuestion::PAUSE_OF_RARE_FILES)) {
+		const bool areFew = count <= SourceQuestion::FEW_SOURCES ||
+		                    count - m_reqfile->Sources().GetValidCount() <= FEW_UNKNOWN;
 		if (count <= VERY_FEW || (areFew && hasPassed(PAUSE_OF_FILE, lastOfFile))) {
 			return true;
 		}
 	}
-	return mayAskHim(LONG_PAUSE_OF_SOURCE) && hasPassed(LONG_PAUSE_OF_FILE, lastOfFile);
+	return mayAskHim(SourceQuestion::PAUSE) && hasPassed(LONG_PAUSE_OF_FILE, lastOfFile);
 }
 
 /// Without the hashes of the parts nothing that he sends could be checked, so they come first.

@@ -1,5 +1,6 @@
 #include "daemon/transfers/messages/FileAnswer.h"
 
+#include "data/CodeTexts.h"
 #include "data/ProtocolNumbers.h"
 #include "data/SafeFile.h"
 #include "libs/common/Exceptions.h"
@@ -87,7 +88,6 @@ void WriteHashSet(CFileDataIO& out, const HashSet& hashes)
 
 FileOpinion ReadFileOpinion(CFileDataIO& in, bool isUnicode)
 {
-	constexpr uint8_t BEST_RATING = 5;
 	const uint8_t rating = in.ReadUInt8();
 	return {.rating = rating > BEST_RATING ? uint8_t{0} : rating,
 	    .comment = OneLine(in.ReadString(isUnicode, sizeof(uint32_t), true).Left(FileOpinion::MAX_COMMENT))};

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <chrono>
+#include <cstddef>
 #include <cstdint>
 #include <optional>
 
@@ -30,6 +32,12 @@ void WriteOwnCopy(CFileDataIO& out, const OwnCopy& copy, uint8_t version);
 
 /// Asks for others who have the file.
 struct SourceQuestion {
+	// How often a peer answers it for the same file.
+	static constexpr std::chrono::minutes PAUSE{160};
+	static constexpr std::chrono::minutes PAUSE_OF_RARE_FILES{40};
+	static constexpr std::size_t FEW_SOURCES = 50;                ///< a file with no more is rare
+	static constexpr std::chrono::milliseconds TOLERANCE{22'050}; ///< for his clock and the way to him
+
 	uint8_t version = 0; ///< 0 in the first form of such questions
 	uint16_t options = 0;
 };

@@ -59,9 +59,8 @@ std::vector<SourceCandidate> ListSources(const CUpDownClient& asker, const CPart
 
 void AnswerSourceRequest(CUpDownClient& client, const CKnownFile& file, const SourceQuestion& question)
 {
-	constexpr std::size_t FEW_SOURCES = 50;
 	const CPartFile* download = AsDownload(file);
-	const bool isRare = download != nullptr && download->GetSourceCount() <= FEW_SOURCES;
+	const bool isRare = download != nullptr && download->GetSourceCount() <= SourceQuestion::FEW_SOURCES;
 	const bool isVersionKnown = question.version != 0 || client.GetInfo().sourceExchangeVer != 0;
 	if (!isVersionKnown || !client.Upload().TakeSourceRequest(client.GetTransfers().Now(), isRare)) {
 		return;

@@ -160,11 +160,8 @@ bool UploadSide::IsBanned() const
 
 bool UploadSide::TakeSourceRequest(std::chrono::milliseconds now, bool isRare)
 {
-	constexpr std::chrono::minutes INTERVAL{160};
-	constexpr std::chrono::minutes INTERVAL_OF_RARE_FILES{40};
-	constexpr std::chrono::milliseconds TOLERANCE{22'050}; ///< for his clock and the way to us
-	if (m_lastSourceRequest &&
-	    now - *m_lastSourceRequest + TOLERANCE <= (isRare ? INTERVAL_OF_RARE_FILES : INTERVAL)) {
+	const auto pause = isRare ? SourceQuestion::PAUSE_OF_RARE_FILES : SourceQuestion::PAUSE;
+	if (m_lastSourceRequest && now - *m_lastSourceRequest + SourceQuestion::TOLERANCE <= pause) {
 		return false;
 	}
 	m_lastSourceRequest = now;
