@@ -26,11 +26,6 @@ constexpr std::size_t FIRST_CONTACTS = 50;
 constexpr uint32_t HIGH_LOAD = 20;       ///< in percent
 constexpr uint32_t USUAL_NEIGHBOURS = 3; ///< of a target, where a crowd may be
 
-wxString Shorten(const CUInt128& distance)
-{
-	return distance.ToBinaryString().Left(12);
-}
-
 CUInt128 GetLargestDistance()
 {
 	CUInt128 largest;

@@ -109,10 +109,7 @@ CKademliaUDPListener::Hello CKademliaUDPListener::AddContact2(CMemFile& in, cons
 void CKademliaUDPListener::AddContact(
     CMemFile& in, const Sender& from, const char* handler, bool isChallenged)
 {
-	if (in.GetLength() != KAD1_SIZE) {
-		throw CInvalidPacket(CFormat("***NOTE: Received wrong size (%llu!=%llu) packet in %s") %
-		                     in.GetLength() % KAD1_SIZE % handler);
-	}
+	RequireSameSize(in.GetLength(), KAD1_SIZE, handler);
 	const ContactPtr contact = CContact::Read(in.GetData(), CContact::Form::Kad1, m_node.GetTime());
 	contact->SetIdentity({contact->GetClientID(), from.dest, contact->GetTCPDest(), 0});
 	contact->SetReceivedHello();

@@ -174,6 +174,14 @@ void CKademliaUDPListener::RequireSize(const CMemFile& in, std::size_t size, con
 	}
 }
 
+void CKademliaUDPListener::RequireSameSize(uint64_t received, uint64_t expected, const char* handler)
+{
+	if (received != expected) {
+		throw CInvalidPacket(CFormat("***NOTE: Received wrong size (%llu!=%llu) packet in %s") % received %
+		                     expected % handler);
+	}
+}
+
 void CKademliaUDPListener::RequireRequest(
     const Sender& from, std::initializer_list<uint8_t> requests, const CMemFile& in, const char* handler)
 {

@@ -59,6 +59,8 @@ private:
 	[[nodiscard]] bool IsGreetingForInvented(uint8_t opcode, const CI2PAddress& to) const;
 	/// Throws when it is shorter.
 	static void RequireSize(const CMemFile& in, std::size_t size, const char* handler);
+	/// Throws when they differ.
+	static void RequireSameSize(uint64_t received, uint64_t expected, const char* handler);
 	/// Throws when none of the requests was sent that it may answer.
 	void RequireRequest(
 	    const Sender& from, std::initializer_list<uint8_t> requests, const CMemFile& in, const char* handler);

@@ -27,10 +27,7 @@ constexpr CContact::Form FormFor(bool isKad2)
 
 void CKademliaUDPListener::ProcessKademliaRequest(CMemFile& in, const Sender& from)
 {
-	if (in.GetLength() != REQUEST_SIZE) {
-		throw CInvalidPacket(CFormat("***NOTE: Received wrong size (%llu!=%llu) packet in %s") %
-		                     in.GetLength() % REQUEST_SIZE % "ProcessKademliaRequest");
-	}
+	RequireSameSize(in.GetLength(), REQUEST_SIZE, "ProcessKademliaRequest");
 	AnswerWithClosest(in, from, false, "ProcessKademliaRequest");
 }
 
@@ -104,11 +101,8 @@ void CKademliaUDPListener::TakeClosest(CMemFile& in, const Sender& from, bool is
 		m_node.routing.VerifyContact(*id, from.dest);
 		return;
 	}
-	const std::size_t size = count * CContact::GetSize(FormFor(isKad2));
-	if (in.GetAvailable() != static_cast<int64_t>(size)) {
-		throw CInvalidPacket(CFormat("***NOTE: Received wrong size (%llu!=%llu) packet in %s") %
-		                     in.GetAvailable() % size % handler);
-	}
+	RequireSameSize(
+	    static_cast<uint64_t>(in.GetAvailable()), count * CContact::GetSize(FormFor(isKad2)), handler);
 	std::vector<ContactPtr> contacts = ReadContacts(in, count, FormFor(isKad2));
 	std::erase_if(contacts, [&](const ContactPtr& contact) {
 		if (m_node.routing.IsFiltered(contact->GetUDPDest()) || !m_node.routing.AcceptsContact(*contact)) {

@@ -15,11 +15,6 @@ constexpr uint32_t HOUR = 3600;
 constexpr uint32_t TIME_TO_ANSWER = 120;
 constexpr uint32_t MIN_CHECK_INTERVAL = 10;
 
-wxString Shorten(const CUInt128& id)
-{
-	return id.ToBinaryString().Left(12);
-}
-
 } // namespace
 
 CContact::BadVersionException::BadVersionException(unsigned version)

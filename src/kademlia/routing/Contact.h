@@ -24,6 +24,11 @@ using ContactPtr = std::shared_ptr<CContact>;
 {
 	return a.XOR(b);
 }
+/// The first bits of an id or a distance, for log lines.
+[[nodiscard]] inline wxString Shorten(const CUInt128& id)
+{
+	return id.ToBinaryString().Left(12);
+}
 
 /// One node of the network, and what we think of him. Times are seconds since 1970.
 class CContact {
