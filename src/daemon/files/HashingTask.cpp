@@ -61,9 +61,9 @@ void SetPartHashes(HashedFile& file, std::vector<CMD4Hash> hashes)
 } // namespace
 
 CHashingTask::CHashingTask(Purpose purpose, const CPath& path, const CPath& filename, CAICHStore& store,
-    OnEnd onEnd, std::function<void()> onLast, std::function<void()> onBusy)
-    : CThreadTask(TypeOf(purpose, path), path.JoinPaths(filename).GetPrintable(), 0), m_purpose(purpose),
-      m_path(path), m_filename(filename), m_store(store), m_onEnd(std::move(onEnd)),
+    OnEnd onEnd, std::function<void()> onLast, std::function<void()> onBusy, int priority)
+    : CThreadTask(TypeOf(purpose, path), path.JoinPaths(filename).GetPrintable(), priority),
+      m_purpose(purpose), m_path(path), m_filename(filename), m_store(store), m_onEnd(std::move(onEnd)),
       m_onLast(std::move(onLast)), m_onBusy(std::move(onBusy))
 {
 }

@@ -26,7 +26,7 @@ public:
 	/// @param onLast runs there after it when no more files wait to be hashed
 	/// @param onBusy runs there before it when somebody is still writing the file
 	CHashingTask(Purpose purpose, const CPath& path, const CPath& filename, CAICHStore& store, OnEnd onEnd,
-	    std::function<void()> onLast = {}, std::function<void()> onBusy = {});
+	    std::function<void()> onLast = {}, std::function<void()> onBusy = {}, int priority = 0);
 
 	[[nodiscard]] unsigned GetMaxAtOnce() const override;
 	void OnLastTask() override;

@@ -1,13 +1,16 @@
 #include "daemon/files/SharedFileHashing.h"
 
+#include <algorithm>
 #include <utility>
 
 #include <wx/intl.h>
 
+#include "daemon/files/FoundFile.h"
 #include "daemon/files/HashingTask.h"
 #include "daemon/files/KnownFile.h"
 #include "daemon/files/KnownFileList.h"
 #include "daemon/runtime/ThreadScheduler.h"
+#include "data/PartSize.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 
@@ -40,7 +43,7 @@ void TakeTree(const std::optional<HashedFile>& hashed, CKnownFile& file)
 
 } // namespace
 
-bool HashSharedFile(const CPath& directory, const CPath& name, CKnownFileList& known, CAICHStore& store,
+bool HashSharedFile(const CPath& directory, const FoundFile& found, CKnownFileList& known, CAICHStore& store,
     std::function<void(CKnownFile&)> onKnown, std::function<void()> onBusy)
 {
 	const auto onEnd = [&known, onKnown = std::move(onKnown)](const std::optional<HashedFile>& hashed) {
@@ -53,8 +56,9 @@ bool HashSharedFile(const CPath& directory, const CPath& name, CKnownFileList& k
 		AddLogLine(_("All new files are hashed."));
 	};
 	const CLateResults& late = known.GetLateResults();
+	const int priority = -static_cast<int>(std::min(found.size, MAX_FILE_SIZE) / 1'000'000);
 	return CThreadScheduler::AddTask(std::make_unique<CHashingTask>(CHashingTask::Purpose::SharedFile,
-	    directory, name, store, late.Guard(onEnd), late.Guard(onLast), std::move(onBusy)));
+	    directory, found.name, store, late.Guard(onEnd), late.Guard(onLast), std::move(onBusy), priority));
 }
 
 void HashMissingTree(CKnownFile& file, const CKnownFileList& known, CAICHStore& store)

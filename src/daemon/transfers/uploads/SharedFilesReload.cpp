@@ -223,7 +223,7 @@ void CSharedFilesReload::AddFoundFile(const CPath& directory, const FoundFile& f
 	// Records of older versions tell too little to end a download for it.
 	isSure &= known == nullptr || known->GetOrigin().IsKnown() || !IsBeingDownloaded(*known);
 	if (!isSure) {
-		m_look->unknown += HashFoundFile(directory, found.name, known);
+		m_look->unknown += HashFoundFile(directory, found, known);
 	}
 	if (known == nullptr) {
 		return;
@@ -248,19 +248,23 @@ void CSharedFilesReload::AddFoundFile(const CPath& directory, const FoundFile& f
 void CSharedFilesReload::HashAgain(CKnownFile& file)
 {
 	if (m_hashedAgain.insert(file.GetFileHash()).second) {
-		(void)HashFoundFile(file.GetFilePath(), file.GetFileName(), &file);
+		const FoundFile found{
+		    .name = file.GetFileName(), .size = file.GetFileSize(), .origin = file.GetOrigin()};
+		(void)HashFoundFile(file.GetFilePath(), found, &file);
 	}
 }
 
 /// False when it has time, or is being hashed already.
 /// @param old what it was before, or null
-bool CSharedFilesReload::HashFoundFile(const CPath& directory, const CPath& name, CKnownFile* old)
+bool CSharedFilesReload::HashFoundFile(const CPath& directory, const FoundFile& found, CKnownFile* old)
 {
-	const auto path = std::make_shared<const CPath>(directory.JoinPaths(name)); // many wait for their turn
+	const auto path =
+	    std::make_shared<const CPath>(directory.JoinPaths(found.name)); // many wait for their turn
 	if (m_written.HasTime(*path)) {
 		return false;
 	}
-	LOG_DEBUG(LogCategory::KnownFiles, CFormat("Hashing new unknown shared file '%s'") % name.GetPrintable());
+	LOG_DEBUG(
+	    LogCategory::KnownFiles, CFormat("Hashing new unknown shared file '%s'") % found.name.GetPrintable());
 	const auto onBusy = [this, path] {
 		m_written.Add(*path, m_transfers.Now());
 		LookAgainLater();
@@ -286,7 +290,7 @@ bool CSharedFilesReload::HashFoundFile(const CPath& directory, const CPath& name
 			}
 		}
 	};
-	return HashSharedFile(directory, name, *m_transfers.knownfiles, *m_transfers.aichstore,
+	return HashSharedFile(directory, found, *m_transfers.knownfiles, *m_transfers.aichstore,
 	    m_lateResults.Guard(onKnown), m_lateResults.Guard(onBusy));
 }
 

@@ -62,7 +62,7 @@ private:
 	void OnScanned(std::vector<FoundDirectory> found);
 	void AddSomeFoundFiles();
 	void AddFoundFile(const CPath& directory, const FoundFile& found);
-	bool HashFoundFile(const CPath& directory, const CPath& name, CKnownFile* old);
+	bool HashFoundFile(const CPath& directory, const FoundFile& found, CKnownFile* old);
 	[[nodiscard]] bool IsBeingDownloaded(const CKnownFile& file) const;
 	void EndDownloadOf(const CKnownFile& file);
 	void EndLook();
