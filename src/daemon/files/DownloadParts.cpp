@@ -22,7 +22,7 @@ void CDownloadParts::Init(const std::vector<uint16_t>& doubtful)
 		const bool isDoubtful = std::ranges::find(doubtful, part) != doubtful.end();
 		const bool isThere = m_data.GetGaps().IsComplete(part);
 		m_parts[part].isUnchecked = isThere && (isDoubtful || !HasHashSet());
-		m_parts[part].isCorrupt = !isThere && isDoubtful;
+		m_parts[part].damage = !isThere && isDoubtful ? Damage::Corrupt : Damage::None;
 	}
 }
 
@@ -30,7 +30,7 @@ std::vector<uint16_t> CDownloadParts::GetDoubtful() const
 {
 	std::vector<uint16_t> doubtful;
 	for (uint16_t part = 0; part < m_parts.size(); ++part) {
-		if (m_parts[part].isCorrupt || (m_parts[part].isUnchecked && HasHashSet())) {
+		if (IsCorrupt(part) || (m_parts[part].isUnchecked && HasHashSet())) {
 			doubtful.push_back(part);
 		}
 	}
@@ -97,8 +97,8 @@ bool CDownloadParts::OnWritten(const std::set<unsigned>& written)
 	for (const unsigned part : written) {
 		if (m_data.GetGaps().IsComplete(part)) {
 			m_parts[part].isUnchecked = true;
-		} else if (m_parts[part].isCorrupt) {
-			m_parts[part].mayBeRescued = true;
+		} else if (m_parts[part].damage == Damage::Corrupt) {
+			m_parts[part].damage = Damage::MayBeRescued;
 		}
 	}
 	m_hasNews |= !written.empty();
@@ -122,34 +122,34 @@ std::optional<unsigned> CDownloadParts::TakePartToCheck(std::chrono::millisecond
 	if (!m_hasNews) {
 		return std::nullopt;
 	}
-	m_hasNews = std::ranges::any_of(m_parts,
-	    [](const Part& part) { return part.isUnchecked || part.mayBeRescued || part.isRecoverable; });
-	const auto find = [this](bool Part::*isDue) -> std::optional<unsigned> {
-		const auto found = std::ranges::find(m_parts, true, isDue);
+	m_hasNews = std::ranges::any_of(
+	    m_parts, [](const Part& part) { return part.isUnchecked || part.damage > Damage::Corrupt; });
+	const auto find = [this](auto value, auto Part::*member) -> std::optional<unsigned> {
+		const auto found = std::ranges::find(m_parts, value, member);
 		return found == m_parts.end() ? std::nullopt : std::optional(found - m_parts.begin());
 	};
-	if (const std::optional<unsigned> part = find(&Part::isRecoverable)) {
+	if (const std::optional<unsigned> part = find(Damage::Recoverable, &Part::damage)) {
 		return part;
 	}
 	if (!HasHashSet()) {
 		return std::nullopt; // they are proved when it comes, or all at once when the file is complete
 	}
-	if (const std::optional<unsigned> part = find(&Part::isUnchecked)) {
+	if (const std::optional<unsigned> part = find(true, &Part::isUnchecked)) {
 		return part;
 	}
-	const std::optional<unsigned> candidate = find(&Part::mayBeRescued);
+	const std::optional<unsigned> candidate = find(Damage::MayBeRescued, &Part::damage);
 	if (!candidate || !CPreferences::ICH || now - m_lastRescue < RESCUE_PAUSE) {
 		return std::nullopt;
 	}
 	m_lastRescue = now;
-	m_parts[*candidate].mayBeRescued = false;
+	m_parts[*candidate].damage = Damage::Corrupt;
 	return candidate;
 }
 
 CDownloadParts::Judgement CDownloadParts::OnPartHashed(
     unsigned part, const HashedPart& actual, std::chrono::milliseconds now)
 {
-	if (m_parts[part].isRecoverable) {
+	if (m_parts[part].damage == Damage::Recoverable) {
 		RecoverBlocks(part, actual.blocks);
 		return {}; // the tree may be that of another file: it accuses nobody
 	}
@@ -211,7 +211,7 @@ CDownloadParts::Judgement CDownloadParts::OnWrong(
 	m_lostBytes += RangeOf(part).GetLength();
 	const bool hasWrongTree = RejectTree(part);
 
-	m_parts[part] = {.isCorrupt = true};
+	m_parts[part] = {.damage = Damage::Corrupt};
 	const std::vector<CI2PAddress> liars =
 	    m_spoilers.OnWrong(part, m_senders.OnWrongPart(RangeOf(part), actual), now);
 	// A tree that is wrong about one block would have it fetched for ever.
@@ -291,7 +291,7 @@ void CDownloadParts::Hold(unsigned part, std::chrono::milliseconds until)
 
 void CDownloadParts::OnTreeAvailable(unsigned part)
 {
-	if (part >= m_parts.size() || !m_parts[part].isCorrupt) {
+	if (part >= m_parts.size() || !IsCorrupt(part)) {
 		return;
 	}
 	if (m_data.GetGaps().IsComplete(part)) {
@@ -299,7 +299,7 @@ void CDownloadParts::OnTreeAvailable(unsigned part)
 		    CFormat("Processing AICH Recovery data: The part (%u) is already complete, canceling") % part);
 		return;
 	}
-	m_parts[part].isRecoverable = true;
+	m_parts[part].damage = Damage::Recoverable;
 	m_hasNews = true;
 }
 
@@ -317,8 +317,8 @@ void CDownloadParts::RecoverBlocks(unsigned part, const std::vector<CAICHHash>& 
 	m_hasNews = true;
 	state.isRecovered = goodBytes == range.GetLength(); // else a block that has come meanwhile may be wrong
 	// Those who have spoiled it may have made up the tree, too: then it still has to come from one source.
-	state.isCorrupt = tree.GetStatus() != AICHSET_VERIFIED && !state.isUnchecked;
-	state.mayBeRescued = state.isRecoverable = false;
+	const bool needsOneSource = tree.GetStatus() != AICHSET_VERIFIED && !state.isUnchecked;
+	state.damage = needsOneSource ? Damage::Corrupt : Damage::None;
 	Release(part);
 	AddLogLine(LogCategory::AichRecovery,
 	    CFormat("AICH successfully recovered %s of %s from part %u for %s") % FormatByteCount(goodBytes) %
@@ -339,7 +339,7 @@ bool CDownloadParts::OnAllHashed(const HashedFile& actual)
 		m_parts[part].isUnchecked = isThere && verdicts[part] == PartVerdict::Unknown;
 		m_hasNews = true;
 		if (verdicts[part] == PartVerdict::Good) {
-			m_parts[part].isCorrupt = false;
+			m_parts[part].damage = Damage::None;
 			(void)m_senders.OnRightPart(RangeOf(part), {});
 			if (!isThere) {
 				AddLogLine(CFormat(_("Found completed part (%i) in %s")) % (part + 1) %

@@ -51,7 +51,7 @@ public:
 	[[nodiscard]] BitVector GetProved() const;
 	/// Its hash was wrong. It is being fetched again, from one source at a time: with blocks of all of them,
 	/// somebody who sends wrong ones would spoil it for ever.
-	[[nodiscard]] bool IsCorrupt(unsigned part) const { return m_parts[part].isCorrupt; }
+	[[nodiscard]] bool IsCorrupt(unsigned part) const { return m_parts[part].damage != Damage::None; }
 	/// Nothing is missing, and no part waits to be hashed by itself.
 	[[nodiscard]] bool IsDone() const;
 	/// The hashes of all parts are known.
@@ -117,12 +117,16 @@ public:
 	[[nodiscard]] unsigned GetRescuedCount() const { return m_rescued; }
 
 private:
+	enum class Damage : uint8_t {
+		None,
+		Corrupt,      ///< the hash was wrong, and it is being fetched again
+		MayBeRescued, ///< perhaps the bytes that are new since then were the only wrong ones
+		Recoverable,  ///< the tree knows its blocks
+	};
 	struct Part {
-		bool isUnchecked = false;   ///< on the disk, but not proved
-		bool isCorrupt = false;     ///< and is being fetched again
-		bool mayBeRescued = false;  ///< corrupt, but perhaps the new bytes were the only wrong ones
-		bool isRecoverable = false; ///< corrupt, but the tree knows its blocks
-		bool isRecovered = false;   ///< whole, and the tree says that all blocks are right
+		Damage damage = Damage::None;
+		bool isUnchecked = false; ///< on the disk, but not proved
+		bool isRecovered = false; ///< whole, and the tree says that all blocks are right
 		std::chrono::milliseconds heldUntil{0};
 	};
 
