@@ -136,8 +136,7 @@ void COnlineSignatureFiles::Write(const OnlineSignature& values, bool isLast)
 	};
 	const wxString type = "Online signature in " + m_folder;
 	if (!isLast) { // while an earlier one is still being written, the next one tells the news
-		(void)CThreadScheduler::AddTask(
-		    std::make_unique<CDiskTask<Failure>>(type, "", write, m_lateResults.Guard(onEnd)));
+		AskInBackground(type, "", write, m_lateResults.Guard(onEnd));
 	} else if (const auto failure = AskBriefly<Failure>(type, "the last one", write)) {
 		onEnd(*failure);
 	}

@@ -74,8 +74,7 @@ bool CtarvoApp::OnInit()
 	};
 	workOnDisk = [](const CPath& folder, const std::function<void()>& work) {
 		const auto answer = [work] { return work(), true; };
-		(void)CThreadScheduler::AddTask(std::make_unique<CDiskTask<bool>>(
-		    "Looking at " + folder.GetPrintable(), "", answer, [](bool) {}));
+		AskInBackground("Looking at " + folder.GetPrintable(), "", answer);
 	};
 	makeFolder = [disks = CDisks(m_configDir)](const CPath& folder) { return !disks.Prepare(folder); };
 	if (!StartSettings()) {

@@ -5,6 +5,7 @@
 #include <future>
 #include <memory>
 #include <optional>
+#include <type_traits>
 #include <utility>
 
 #include "app/MainThread.h"
@@ -40,6 +41,17 @@ private:
 	std::function<void(const Answer&)> m_onEnd;
 	Answer m_answer;
 };
+
+/// Has a disk asked while everybody goes on. Does nothing while the same question is on its way.
+template <typename Work>
+void AskInBackground(
+    const wxString& type, const wxString& description, Work work,
+    std::function<void(const std::invoke_result_t<Work>&)> onEnd = [](const auto&) {})
+{
+	using Task = CDiskTask<std::invoke_result_t<Work>>;
+	(void)CThreadScheduler::AddTask(
+	    std::make_unique<Task>(type, description, std::move(work), std::move(onEnd)));
+}
 
 /// The same for somebody who waits for the answer. The main thread does so, too, but only for a moment.
 /// Nothing when it takes longer; then `onLate` runs there as soon as the answer has come.

@@ -11,7 +11,6 @@
 #include "daemon/files/DiskTask.h"
 #include "daemon/files/PartMetFiles.h"
 #include "daemon/files/StoredDownloads.h"
-#include "daemon/runtime/ThreadScheduler.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
 #include "libs/common/Format.h"
@@ -208,9 +207,9 @@ void CDownloadFolders::LookForMissing()
 				Read(folder);
 			}
 		};
-		(void)CThreadScheduler::AddTask(std::make_unique<CDiskTask<bool>>(
+		AskInBackground(
 		    "Missing downloads in " + folder.GetPrintable(), "",
-		    [folder] { return !ListPartMets(folder).empty(); }, m_lateResults.Guard(onEnd)));
+		    [folder] { return !ListPartMets(folder).empty(); }, m_lateResults.Guard(onEnd));
 	}
 }
 
@@ -255,9 +254,9 @@ void CDownloadFolders::ForgetLeft()
 				Forget(folder);
 			}
 		};
-		(void)CThreadScheduler::AddTask(std::make_unique<CDiskTask<bool>>(
+		AskInBackground(
 		    "Downloads left in " + folder.GetPrintable(), "", [folder] { return IsWithoutDownloads(folder); },
-		    m_lateResults.Guard(onEnd)));
+		    m_lateResults.Guard(onEnd));
 	}
 }
 

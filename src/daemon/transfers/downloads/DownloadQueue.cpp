@@ -16,7 +16,6 @@
 #include "daemon/files/OwnTags.h"
 #include "daemon/files/PartMet.h"
 #include "daemon/files/StoredDownloads.h"
-#include "daemon/runtime/ThreadScheduler.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadSide.h"
 #include "daemon/transfers/downloads/PartFile.h"
@@ -268,9 +267,9 @@ void CDownloadQueue::AskForSpace()
 	std::set<CPath> inUse = GetFoldersInUse();
 	inUse.insert(CPreferences::TempDir);
 	for (const CPath& folder : inUse) {
-		(void)CThreadScheduler::AddTask(std::make_unique<CDiskTask<int64_t>>(
+		AskInBackground(
 		    "Free space in " + folder.GetPrintable(), "", [folder] { return folder.GetFreeSpace(); },
-		    m_lateResults.Guard([this, folder](int64_t space) { OnFreeSpace(folder, space); })));
+		    m_lateResults.Guard([this, folder](int64_t space) { OnFreeSpace(folder, space); }));
 	}
 }
 

@@ -363,9 +363,8 @@ FinishedFolders CPartFile::GetFinishedFolders() const
 void CPartFile::OnMoved(const MovedFile& file)
 {
 	if (IsDeletePending()) { // since the task has ended
-		(void)CThreadScheduler::AddTask(std::make_unique<CDiskTask<bool>>(
-		    "Removing in " + file.folder.GetPrintable(), file.path.GetPrintable(),
-		    [path = file.path] { return path.IsOk() && CPath::RemoveFile(path); }, [](bool) {}));
+		AskInBackground("Removing in " + file.folder.GetPrintable(), file.path.GetPrintable(),
+		    [path = file.path] { return path.IsOk() && CPath::RemoveFile(path); });
 		return;
 	}
 	m_transfers.uploadqueue->ResumeUpload(GetFileHash());

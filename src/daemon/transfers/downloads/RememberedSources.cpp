@@ -3,11 +3,9 @@
 #include <algorithm>
 #include <ctime>
 #include <iterator>
-#include <memory>
 #include <set>
 
 #include "daemon/files/DiskTask.h"
-#include "daemon/runtime/ThreadScheduler.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/PartFile.h"
@@ -25,9 +23,8 @@ void CRememberedSources::Load()
 		return LoadSourceSeeds(metFile, name, std::time(nullptr));
 	};
 	const auto onEnd = [this](const std::vector<uint8_t>& seeds) { OnLoaded(seeds); };
-	(void)CThreadScheduler::AddTask(
-	    std::make_unique<CDiskTask<std::vector<uint8_t>>>("Sources in " + metFile.GetPath().GetPrintable(),
-	        metFile.GetPrintable(), load, m_lateResults.Guard(onEnd)));
+	AskInBackground("Sources in " + metFile.GetPath().GetPrintable(), metFile.GetPrintable(), load,
+	    m_lateResults.Guard(onEnd));
 }
 
 void CRememberedSources::OnLoaded(const std::vector<uint8_t>& seeds)
@@ -80,7 +77,6 @@ void CRememberedSources::StoreSenders(std::chrono::milliseconds now)
 	const auto save = [metFile, name = m_file.GetFileName().GetPrintable(), seeds = m_seeds] {
 		return metFile.FileExists() ? SaveSourceSeeds(metFile, name, seeds, std::time(nullptr)) : 0U;
 	};
-	(void)CThreadScheduler::AddTask(
-	    std::make_unique<CDiskTask<unsigned>>("Sources in " + metFile.GetPath().GetPrintable(),
-	        "Saving " + metFile.GetPrintable(), save, [](unsigned) {}));
+	AskInBackground(
+	    "Sources in " + metFile.GetPath().GetPrintable(), "Saving " + metFile.GetPrintable(), save);
 }

@@ -9,7 +9,6 @@
 #include "daemon/files/FileOffer.h"
 #include "daemon/files/KnownFile.h"
 #include "daemon/files/KnownFileList.h"
-#include "daemon/runtime/ThreadScheduler.h"
 #include "daemon/servers/SearchList.h"
 #include "daemon/servers/Server.h"
 #include "daemon/servers/ServerConnect.h"
@@ -168,8 +167,8 @@ void CSharedFileList::LookFor(const CKnownFile& file, const std::function<void()
 		}
 	};
 	const wxString disk = places.size() == 1 ? file.GetFilePath().GetPrintable() : wxString("all");
-	(void)CThreadScheduler::AddTask(std::make_unique<CDiskTask<bool>>(
-	    "Looking for files in " + disk, file.GetFileHash().Encode(), isThere, m_lateResults.Guard(onEnd)));
+	AskInBackground(
+	    "Looking for files in " + disk, file.GetFileHash().Encode(), isThere, m_lateResults.Guard(onEnd));
 }
 
 void CSharedFileList::OnGone(const CMD4Hash& hash)

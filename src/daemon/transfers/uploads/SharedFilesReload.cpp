@@ -368,8 +368,7 @@ void CSharedFilesReload::LookAgain()
 	}
 	const auto hasMore = [bare = m_bare] { return !std::ranges::all_of(bare, IsBare); };
 	const auto onEnd = [this](bool isMore) { isMore ? Reload() : LookAgainLater(); };
-	(void)CThreadScheduler::AddTask(std::make_unique<CDiskTask<bool>>(
-	    "Empty shared directories", m_transfers.configDir, hasMore, m_lateResults.Guard(onEnd)));
+	AskInBackground("Empty shared directories", m_transfers.configDir, hasMore, m_lateResults.Guard(onEnd));
 }
 
 /// No request of a peer is to wait until the store is read.
