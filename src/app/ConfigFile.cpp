@@ -94,8 +94,7 @@ CPath KeepCopy(const CPath& path, const std::string& content)
 		const CPath copy = path.AppendExt(CFormat("%u") % number);
 		std::string there;
 		if (!copy.FileExists()) {
-			if (const std::error_code error =
-			        platform::ReplaceFile(copy.GetNative(), content, platform::ACCESS_PRIVATE)) {
+			if (const std::error_code error = platform::ReplaceFile(copy.GetNative(), content)) {
 				LogFailure("Cannot keep a copy of the configuration file as %s: %s", copy, error);
 			}
 			return copy;
@@ -224,14 +223,12 @@ bool CConfigFile::IsNew(const std::string& content) const
 
 bool CConfigFile::Store(const std::string& content)
 {
-	const std::error_code error =
-	    platform::ReplaceFile(m_path.GetNative(), content, platform::ACCESS_PRIVATE);
+	const std::error_code error = platform::ReplaceFile(m_path.GetNative(), content);
 	const bool hasFailedBefore = std::exchange(m_hasFailed, static_cast<bool>(error));
 	if (!error) {
 		m_stored = content;
 		if (m_hasDeletedGroup.exchange(false)) {
-			(void)platform::ReplaceFile(
-			    m_path.AppendExt("bak").GetNative(), content, platform::ACCESS_PRIVATE);
+			(void)platform::ReplaceFile(m_path.AppendExt("bak").GetNative(), content);
 		}
 	} else if (!hasFailedBefore) {
 		LogFailure("Cannot save the configuration file %s: %s", m_path, error);

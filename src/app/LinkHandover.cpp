@@ -45,7 +45,7 @@ bool WriteLines(const CPath& path, const std::vector<wxString>& lines)
 	for (const wxString& line : lines) {
 		content += line.utf8_string() + "\n";
 	}
-	return !platform::ReplaceFile(path.GetNative(), content, platform::ACCESS_PRIVATE);
+	return !platform::ReplaceFile(path.GetNative(), content);
 }
 
 } // namespace

@@ -45,8 +45,9 @@ bool CPidFile::Write(const wxString& path)
 {
 	const CPath file(path);
 	const std::string name = file.GetNative();
-	const std::error_code error = IsReplaceable(file) ? platform::ReplaceFile(name, OwnNumber())
-	                                                  : std::make_error_code(std::errc::file_exists);
+	const std::error_code error = IsReplaceable(file)
+	                                  ? platform::ReplaceFile(name, OwnNumber(), platform::ACCESS_NORMAL)
+	                                  : std::make_error_code(std::errc::file_exists);
 	if (error) {
 		AddLogLine(CFormat("Can't write the pid file '%s' (%s)") % file.GetPrintable() % ErrorText(error),
 		    LOG_CRITICAL);

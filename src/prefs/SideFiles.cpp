@@ -201,7 +201,7 @@ void CPreferences::SaveUserHash()
 	}
 	std::string content(1, static_cast<char>(USER_HASH_VERSION));
 	content += AsCharacters({UserHash.GetHash(), MD4HASH_LENGTH});
-	const std::error_code error = platform::ReplaceFile(path.GetNative(), content, platform::ACCESS_PRIVATE);
+	const std::error_code error = platform::ReplaceFile(path.GetNative(), content);
 	m_isHashNew = static_cast<bool>(error);
 	if (error && !m_hasFailed) {
 		AddLogLine(

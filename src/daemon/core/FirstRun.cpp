@@ -35,7 +35,7 @@ bool RememberVersion(const CPath& list, const wxString& version)
 		content += line + "\n";
 	}
 	// A version that could not be remembered is welcomed again.
-	(void)platform::ReplaceFile(list.GetNative(), content.utf8_string(), platform::ACCESS_PRIVATE);
+	(void)platform::ReplaceFile(list.GetNative(), content.utf8_string());
 	return isNew;
 }
 

@@ -24,7 +24,8 @@ namespace {
 /// False when it is of no use to try again.
 bool Replace(const wxString& path, const std::string& content)
 {
-	const std::error_code error = platform::ReplaceShortLivedFile(ToNativePath(path), content);
+	const std::error_code error =
+	    platform::ReplaceShortLivedFile(ToNativePath(path), content, platform::ACCESS_NORMAL);
 	return !error || error == std::errc::no_space_on_device;
 }
 

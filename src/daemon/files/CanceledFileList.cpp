@@ -69,8 +69,7 @@ void CCanceledFileList::SaveChanges()
 	for (const CMD4Hash& hash : m_hashes) {
 		file.WriteHash(hash);
 	}
-	const std::error_code error =
-	    platform::ReplaceFile(m_path.GetNative(), AsCharacters(file.GetData()), platform::ACCESS_PRIVATE);
+	const std::error_code error = platform::ReplaceFile(m_path.GetNative(), AsCharacters(file.GetData()));
 	m_hasChanged = static_cast<bool>(error); // then the next call tries again
 	if (error && !m_hasFailed) {
 		AddLogLine(CFormat("Error while saving %s file: %s") % FILE_NAME % ErrorText(error), LOG_CRITICAL);

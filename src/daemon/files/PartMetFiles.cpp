@@ -288,11 +288,11 @@ std::error_code StorePartMet(const CPath& metFile, std::span<const uint8_t> cont
 	}
 	std::error_code error = FlushPartData(metFile);
 	if (!error) {
-		error = platform::ReplaceFile(metFile.GetNative(), AsCharacters(content), platform::ACCESS_PRIVATE);
+		error = platform::ReplaceFile(metFile.GetNative(), AsCharacters(content));
 	}
-	return error ? error
-	             : platform::ReplaceShortLivedFile(
-	                   PartMetCopyPath(metFile).GetNative(), AsCharacters(content), platform::ACCESS_PRIVATE);
+	return error
+	           ? error
+	           : platform::ReplaceShortLivedFile(PartMetCopyPath(metFile).GetNative(), AsCharacters(content));
 }
 
 void EndPartMet(const CPath& metFile)
@@ -313,8 +313,7 @@ std::string NoteCopy(const CPath& metFile, const CPath& copy)
 	const std::string half = platform::NameBeside(
 	    copy.GetPath().JoinPaths(CPath(prefix + copy.GetFullName().GetRaw())).GetNative());
 	// A full disk takes no note. That is no reason to keep the data there.
-	(void)platform::ReplaceFile(
-	    metFile.AppendExt(COPY_NOTE).GetNative(), copy.GetNative() + '\0' + half, platform::ACCESS_PRIVATE);
+	(void)platform::ReplaceFile(metFile.AppendExt(COPY_NOTE).GetNative(), copy.GetNative() + '\0' + half);
 	return half;
 }
 

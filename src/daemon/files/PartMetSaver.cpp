@@ -273,8 +273,7 @@ void CPartMetSaver::Record::Commit()
 	isStored = true;
 	const auto& [metFile, what] = *job;
 	if (const CPath copy = PartMetCopyPath(metFile); !copy.FileExists()) {
-		(void)platform::ReplaceShortLivedFile(
-		    copy.GetNative(), AsCharacters(what.content), platform::ACCESS_PRIVATE);
+		(void)platform::ReplaceShortLivedFile(copy.GetNative(), AsCharacters(what.content));
 	}
 	if (!PartDataPath(metFile).FileExists()) { // the download was completed meanwhile
 		RemoveRecords(metFile);

@@ -55,8 +55,8 @@ unsigned SaveSourceSeeds(
 	}
 	file.WriteUInt32(static_cast<uint32_t>(now));
 
-	const std::error_code error = platform::ReplaceShortLivedFile(
-	    SourceSeedsPath(metFile).GetNative(), AsCharacters(file.GetData()), platform::ACCESS_PRIVATE);
+	const std::error_code error =
+	    platform::ReplaceShortLivedFile(SourceSeedsPath(metFile).GetNative(), AsCharacters(file.GetData()));
 	if (error) {
 		AddLogLine(LogCategory::PartFile,
 		    CFormat("Error saving partfile's seeds file (%s - %s): %s") % metFile.GetPrintable() % name %

@@ -134,8 +134,8 @@ void ExternalConn::WriteAddressFile()
 	}
 	const wxIPV4address local = GetLocalAddress();
 	const wxString address = CFormat("%s:%d\n") % local.IPAddress() % local.Service();
-	const std::error_code error = platform::ReplaceShortLivedFile(
-	    m_addressFile.GetNative(), address.utf8_string(), platform::ACCESS_PRIVATE);
+	const std::error_code error =
+	    platform::ReplaceShortLivedFile(m_addressFile.GetNative(), address.utf8_string());
 	const bool wasMissing = std::exchange(m_isAddressMissing, static_cast<bool>(error));
 	if (error) {
 		m_nextWrite.CallAfter(m_connections->times.nextTry);

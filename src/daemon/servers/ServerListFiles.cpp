@@ -128,8 +128,8 @@ bool CServerList::SaveServerMet()
 		return false;
 	}
 	m_mustKeepOldFile = false;
-	if (const std::error_code error = platform::ReplaceFile(
-	        m_serverMet.GetNative(), AsCharacters(content.GetData()), platform::ACCESS_PRIVATE)) {
+	if (const std::error_code error =
+	        platform::ReplaceFile(m_serverMet.GetNative(), AsCharacters(content.GetData()))) {
 		AddLogLine("IO failure while writing 'server.met': " + ErrorText(error), LOG_CRITICAL);
 		return false;
 	}

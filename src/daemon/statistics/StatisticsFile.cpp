@@ -113,8 +113,7 @@ bool CStatisticsFile::Write(const Totals& totals)
 	file.WriteUInt8(FORMAT_VERSION);
 	file.WriteUInt64(totals.uploaded);
 	file.WriteUInt64(totals.downloaded);
-	const std::error_code error =
-	    platform::ReplaceFile(m_path.GetNative(), AsCharacters(file.GetData()), platform::ACCESS_PRIVATE);
+	const std::error_code error = platform::ReplaceFile(m_path.GetNative(), AsCharacters(file.GetData()));
 	if (error && isFirstFailure) {
 		AddLogLine("Error while saving statistics.dat : " + ErrorText(error), LOG_CRITICAL);
 	}

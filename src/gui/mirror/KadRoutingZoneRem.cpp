@@ -53,7 +53,7 @@ void CKadRoutingZoneRem::RequestNodes(OnNodes onNodes)
 void CKadRoutingZoneRem::ExportKadNodes(const CPath& file)
 {
 	RequestText([file](const wxString& text) {
-		if (platform::ReplaceFile(file.GetNative(), text.utf8_string())) {
+		if (platform::ReplaceFile(file.GetNative(), text.utf8_string(), platform::ACCESS_NORMAL)) {
 			AddLogLine(
 			    CFormat(_("The nodes could not be written to '%s'.")) % file.GetPrintable(), LOG_CRITICAL);
 		} else {

@@ -60,8 +60,8 @@ void WriteIndexFile(const wxString& path, const std::function<void(CMemFile&)>& 
 	constexpr uint32_t GROWTH = 1 << 20;
 	CMemFile content(GROWTH);
 	write(content);
-	if (const std::error_code error = platform::ReplaceFile(
-	        CPath(path).GetNative(), AsCharacters(content.GetData()), platform::ACCESS_PRIVATE)) {
+	if (const std::error_code error =
+	        platform::ReplaceFile(CPath(path).GetNative(), AsCharacters(content.GetData()))) {
 		AddLogLine(LogCategory::KadIndex,
 		    "CSafeIOException in CIndexed::~CIndexed: " + path + " (" + ErrorText(error) + ")", LOG_CRITICAL);
 	}

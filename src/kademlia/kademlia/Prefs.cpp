@@ -51,8 +51,8 @@ void CPrefs::WriteFile() const
 	content.WriteUInt16(0);
 	content.WriteUInt128(m_clientID);
 	content.WriteUInt8(0); // no tags
-	if (const std::error_code error = platform::ReplaceFile(
-	        m_filename.GetNative(), AsCharacters(content.GetData()), platform::ACCESS_PRIVATE)) {
+	if (const std::error_code error =
+	        platform::ReplaceFile(m_filename.GetNative(), AsCharacters(content.GetData()))) {
 		AddLogLine(LogCategory::KadPrefs,
 		    "IO failure while saving kad-prefs: " + m_filename.GetPrintable() + " (" + ErrorText(error) + ")",
 		    LOG_CRITICAL);

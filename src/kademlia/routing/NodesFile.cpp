@@ -248,8 +248,7 @@ void CNodesFile::WriteFile(const CRoutingTable& table, const CContact* self,
 
 bool CNodesFile::Replace(const CMemFile& content) const
 {
-	const std::error_code error =
-	    platform::ReplaceFile(m_path.GetNative(), AsCharacters(content.GetData()), platform::ACCESS_PRIVATE);
+	const std::error_code error = platform::ReplaceFile(m_path.GetNative(), AsCharacters(content.GetData()));
 	if (error) {
 		AddLogLine(LogCategory::KadRouting,
 		    "IO failure in CRoutingZone::writeFile: " + m_path.GetPrintable() + " (" + ErrorText(error) + ")",

@@ -76,8 +76,7 @@ bool CTextFile::Save()
 	if (m_isSaved) {
 		return true;
 	}
-	const std::error_code error =
-	    platform::ReplaceFile(m_path.GetNative(), m_content, platform::ACCESS_PRIVATE);
+	const std::error_code error = platform::ReplaceFile(m_path.GetNative(), m_content);
 	if (error) {
 		AddLogLine(CFormat("Can't write '%s' (%s)") % m_path.GetPrintable() % ErrorText(error));
 	}

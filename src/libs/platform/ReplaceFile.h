@@ -53,12 +53,12 @@ private:
 /// A file that has all of it already needn't be written again: its disk may sleep.
 [[nodiscard]] bool HasContent(const std::string& path, std::string_view content);
 
-/// Gives a file new content in one go.
+/// Gives a file new content in one go. Only its owner can read it, unless others are meant to.
 [[nodiscard]] std::error_code ReplaceFile(
-    const std::string& target, std::string_view content, int access = ACCESS_NORMAL);
+    const std::string& target, std::string_view content, int access = ACCESS_PRIVATE);
 /// The same for a file that is written often and worth nothing after a power cut.
 [[nodiscard]] std::error_code ReplaceShortLivedFile(
-    const std::string& target, std::string_view content, int access = ACCESS_NORMAL);
+    const std::string& target, std::string_view content, int access = ACCESS_PRIVATE);
 
 /// Flushes and closes what was written to the file `path`, then renames it over `target`, which lies in the
 /// same directory. After an error the old target is still there, and so is `path`.

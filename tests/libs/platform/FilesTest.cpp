@@ -55,7 +55,7 @@ TEST(ReplaceFile, PutsTheNewContentInPlaceWithItsOwnRights)
 	const std::string file = dir.File("settings");
 	WriteWholeFile(file, "old");
 	WriteWholeFile(dir.File(".settings.new"), "left behind by a crash");
-	ASSERT_FALSE(ReplaceFile(file, "new", ACCESS_PRIVATE));
+	ASSERT_FALSE(ReplaceFile(file, "new"));
 	EXPECT_EQ(ReadWholeFile(file), "new");
 	EXPECT_EQ(AccessOf(file), 0600);
 	EXPECT_FALSE(fs::exists(dir.File(".settings.new")));

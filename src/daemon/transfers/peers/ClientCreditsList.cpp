@@ -197,8 +197,8 @@ void CClientCreditsList::Write(const CMemFile& content)
 		return;
 	}
 	m_mustKeepOldFile = false;
-	if (const std::error_code error = platform::ReplaceFile(
-	        m_path.GetNative(), AsCharacters(content.GetData()), platform::ACCESS_PRIVATE)) {
+	if (const std::error_code error =
+	        platform::ReplaceFile(m_path.GetNative(), AsCharacters(content.GetData()))) {
 		AddLogLine(
 		    LogCategory::Credits, "IO failure while saving clients.met: " + ErrorText(error), LOG_CRITICAL);
 		return;
@@ -268,8 +268,7 @@ try {
 		AddLogLine(unreadable ? _("No 'cryptkey.dat' file found, creating.")
 		                      : _("'cryptkey.dat' is empty, recreating keypair."));
 		stored = RSAIdentity::Create();
-		if (const std::error_code error =
-		        platform::ReplaceFile(file.GetNative(), stored, platform::ACCESS_PRIVATE)) {
+		if (const std::error_code error = platform::ReplaceFile(file.GetNative(), stored)) {
 			AddLogLine(LogCategory::Credits, _("Failed to create new RSA keypair: ") + ErrorText(error),
 			    LOG_CRITICAL);
 			return; // others would take us for a new peer after each start

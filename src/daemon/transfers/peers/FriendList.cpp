@@ -113,8 +113,8 @@ void CFriendList::SaveList()
 	for (const auto& entry : m_friends) {
 		WriteFriend(file, entry->GetRecord());
 	}
-	if (const std::error_code error = platform::ReplaceFile(
-	        m_path.GetNative(), AsCharacters(file.GetData()), platform::ACCESS_PRIVATE)) {
+	if (const std::error_code error =
+	        platform::ReplaceFile(m_path.GetNative(), AsCharacters(file.GetData()))) {
 		AddLogLine(LogCategory::General, "IO failure while saving 'zqfriends.met': " + ErrorText(error),
 		    LOG_CRITICAL);
 	}

@@ -141,5 +141,5 @@ void CReturnCalls::Save() const
 		lines += ToLine(peer).utf8_string() + "\n";
 	}
 	// whole or not at all: the next run may begin after a kill
-	(void)platform::ReplaceShortLivedFile(m_file.GetNative(), lines, platform::ACCESS_PRIVATE);
+	(void)platform::ReplaceShortLivedFile(m_file.GetNative(), lines);
 }
