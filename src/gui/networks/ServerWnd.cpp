@@ -106,7 +106,8 @@ CServerWnd::CServerWnd(wxWindow* parent, CMirror& mirror) : wxPanel(parent), m_m
 	mirror.AddObserver(this);
 }
 
-/// Where it was. A window gets its size in steps, so each one puts it there again until the user moves it.
+/// Where it was, each time that the window gets another size: a new one does so in steps, and a small one
+/// pushes the sash away.
 void CServerWnd::PlaceSash()
 {
 	auto* splitter = static_cast<wxSplitterWindow*>(FindWindow(IDW_SERVER_SPLITTER));
@@ -117,16 +118,14 @@ void CServerWnd::PlaceSash()
 		WindowSettings::ServerSplitter = WindowSettings::FIRST_SPLITTER;
 	}
 	splitter->SetSashGravity(0); // the splitter itself leaves it there
-	const auto isMoved = std::make_shared<bool>(false);
-	splitter->Bind(wxEVT_SPLITTER_SASH_POS_CHANGING, [isMoved, least](wxSplitterEvent& event) {
+	splitter->Bind(wxEVT_SPLITTER_SASH_POS_CHANGING, [least](wxSplitterEvent& event) {
 		event.Skip();
-		*isMoved = true;
 		WindowSettings::ServerSplitter = std::max(event.GetSashPosition(), least + 1);
 	});
-	splitter->Bind(wxEVT_SIZE, [splitter, isMoved](wxSizeEvent& event) {
+	splitter->Bind(wxEVT_SIZE, [splitter](wxSizeEvent& event) {
 		event.Skip();
 		const int lowest = event.GetSize().y - splitter->GetMinimumPaneSize() - splitter->GetSashSize();
-		if (!*isMoved && lowest > 0) {
+		if (lowest > 0) {
 			splitter->SetSashPosition(std::min(WindowSettings::ServerSplitter, lowest), false);
 		}
 	});

@@ -247,6 +247,23 @@ TEST_F(ServerWndTest, ASashIsWhereTheUserHasPutItAndElseLeavesRoomForTheNodes)
 	}
 }
 
+TEST_F(ServerWndTest, TheSashComesBackWithTheRoomThatASmallWindowLacks)
+{
+	constexpr int DRAGGED = 500;
+	auto& splitter = window.Get<wxSplitterWindow>(IDW_SERVER_SPLITTER);
+	wxSplitterEvent drag(wxEVT_SPLITTER_SASH_POS_CHANGING, &splitter);
+	drag.SetSashPosition(DRAGGED);
+	splitter.ProcessWindowEvent(drag);
+	splitter.SetSashPosition(DRAGGED);
+	const auto getSashAfter = [&](int height) {
+		window.GetFrame().SetClientSize(TestWindow::WIDTH, height);
+		EXPECT_TRUE(loop.RunUntil([&] { return splitter.GetClientSize().y == height; }));
+		return splitter.GetSashPosition();
+	};
+	EXPECT_LT(getSashAfter(400), 400);
+	EXPECT_EQ(getSashAfter(TestWindow::HEIGHT), DRAGGED);
+}
+
 TEST_F(ServerWndTest, NewSettingsLeaveTheTabThatIsOpen)
 {
 	struct Case {
