@@ -92,7 +92,7 @@ void CVarkListCtrl::BindHeading()
 	m_heading->Bind(wxEVT_HEADER_CLICK, [this](wxHeaderCtrlEvent& event) {
 		const auto column = static_cast<std::size_t>(event.GetColumn());
 		SetSorting(OrderAfterClick(m_layout.order, column, m_columns[column].hasSecondOrder).front());
-		GoToBeginning(); // the highest or lowest ones are what the user wants to see
+		m_body->Scroll(wxDefaultCoord, 0); // to see the highest or lowest ones is what it is for
 		StoreLayout();
 	});
 	// Not the heading's own event, which needs a column under the mouse: all may be hidden.

@@ -53,7 +53,7 @@ public:
 	[[nodiscard]] std::vector<RowId> GetSelectedItems() const { return m_rows.GetSelected(); }
 	/// As if the user had done it: these and no others, and the first of them is scrolled to.
 	void SelectItems(const std::vector<RowId>& rows);
-	/// For a list that shows other things now, or others first: scrolls to the first selected row, or to the
+	/// For a list that shows other things now: scrolls to the first selected row, or to the
 	/// first of all.
 	void GoToBeginning();
 

@@ -222,7 +222,7 @@ TEST_F(Fruits, EarlierOrdersDecideWhereTheLastFindsNoDifference)
 	EXPECT_EQ(GetNames(), "fig Apple pear date quince");
 }
 
-TEST_F(Fruits, AClickOnAHeadingShowsWhatComesFirstOrWhatIsSelected)
+TEST_F(Fruits, AClickOnAHeadingShowsWhatComesFirst)
 {
 	std::map<RowId, Fruit> many;
 	for (RowId id = 10; id < 200; ++id) {
@@ -230,20 +230,12 @@ TEST_F(Fruits, AClickOnAHeadingShowsWhatComesFirstOrWhatIsSelected)
 	}
 	Update(many);
 	PaintAll();
+	list.SelectItems({150});
 	const auto& rows = dynamic_cast<wxScrolledCanvas&>(GetBody());
-	list.SelectItems({190});
-	EXPECT_GT(rows.GetViewStart().y, 100);
-	ClickAt(GetHeading(), {20, 10});
-	EXPECT_TRUE(loop.RunUntil([&] { return !list.GetLayout().order.empty(); }));
-	EXPECT_EQ(list.GetLayout().order, std::vector<SortKey>({{0, true}}));
-	EXPECT_LT(rows.GetViewStart().y, 15) << "there it is now";
-
-	list.SelectItems({});
-	GetBody().SetFocus();
-	Press(WXK_END, wxMOD_CONTROL);
 	EXPECT_GT(rows.GetViewStart().y, 100);
 	ClickAt(GetHeading(), {20, 10});
 	EXPECT_TRUE(loop.RunUntil([&] { return rows.GetViewStart().y == 0; }));
+	EXPECT_EQ(list.GetSelectedItems(), std::vector<RowId>({150}));
 }
 
 TEST_F(Fruits, FamiliesStayTogetherAndGroupsApart)
