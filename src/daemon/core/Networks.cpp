@@ -55,6 +55,7 @@ void CNetworks::OnReady()
 	m_readySince = m_now();
 	ShowConnectionState();
 	m_servers.serverconnect->GoOn();
+	m_kademlia.GreetContacts();
 }
 
 void CNetworks::OnLost()

@@ -121,8 +121,22 @@ void CKademlia::Process(std::chrono::milliseconds time)
 	}
 }
 
+void CKademlia::GreetContacts()
+{
+	if (IsRunning()) {
+		const CRoutingTable& routing = m_node->routing;
+		m_node->toGreet =
+		    routing.GetClosestTo(m_node->prefs.GetClientID(), CContact::SILENT, routing.GetNumContacts());
+	}
+}
+
 void CKademlia::TendContacts(Node& node, uint32_t now)
 {
+	if (!node.toGreet.empty() && m_lastGreeting != now) { // the router must find the way to each
+		m_lastGreeting = now;
+		node.listener.Ping(*node.toGreet.begin()->second);
+		node.toGreet.erase(node.toGreet.begin());
+	}
 	const CUInt128& ownId = node.prefs.GetClientID();
 	const bool isAnswered = node.lastContact != 0 && !node.IsSilent();
 	if (m_nextSelfLookup <= now && isAnswered && node.routing.HasVerifiedContact()) {

@@ -39,6 +39,9 @@ public:
 	/// The user has named somebody: he is asked until he answers, also after a restart.
 	void KeepAsking(const CI2PAddress& contact);
 	void ProcessPacket(const ReceivedDatagram& datagram);
+	/// The I2P router was away. Until we write to them, those who have just talked with us are heard no more:
+	/// their routers go on with keys that ours has forgotten.
+	void GreetContacts();
 
 	[[nodiscard]] bool IsRunning() const { return m_node != nullptr; }
 	/// Somebody has answered within the last 20 minutes.
@@ -78,6 +81,7 @@ private:
 	uint32_t m_selfLookupPause = 0;
 	uint32_t m_statusUpdate = 0;
 	uint32_t m_nextSave = 0;
+	uint32_t m_lastGreeting = 0;
 
 	std::vector<CI2PAddress> m_named; ///< by the user while it didn't run, or before
 };

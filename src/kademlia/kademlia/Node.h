@@ -49,6 +49,7 @@ struct Node {
 
 	uint32_t lastContact = 0; ///< when somebody has last sent something; 0 for never
 	bool mayPublish = false;  ///< we have found our neighbours
+	ContactMap toGreet;       ///< one a second, the nearest first
 };
 
 } // namespace Kademlia

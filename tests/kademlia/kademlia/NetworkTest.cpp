@@ -602,6 +602,18 @@ TEST(KadNetwork, ANodeThatIsCutOffForHoursKeepsItsContacts)
 	EXPECT_TRUE(node.kad.IsConnected());
 }
 
+TEST(KadNetwork, AfterAnOutageAllContactsHearFromTheNodeSoon)
+{
+	TestNetwork network;
+	network.Build(30);
+	TestNode& node = *network.nodes[5];
+	network.Run(1h);
+	node.sent.clear();
+	node.kad.GreetContacts();
+	network.Run(35s);
+	EXPECT_GE(node.sent[KADEMLIA2_HELLO_REQ], node.kad.GetContactCount());
+}
+
 TEST(KadNetwork, WhoAsksUsMayNotHaveGotOurOwnRequestYet)
 {
 	TestNetwork network;
