@@ -59,6 +59,16 @@ unsigned GetWeight(const CUpDownClient& client)
 	return client.GetFriendSlot() ? MOST : static_cast<unsigned>(std::lround(client.GetScoreRatio()));
 }
 
+bool IsGiver(const CClientRef& client)
+{
+	return GetWeight(*client) > 1;
+}
+
+bool IsReachable(const CUpDownClient& client)
+{
+	return client.IsConnected() || !(client.HasLowID() || client.Upload().place.isAway);
+}
+
 } // namespace
 
 bool CUploadQueue::HasUploadSlot(const CUpDownClient& client) const
@@ -238,15 +248,15 @@ void CUploadQueue::AddUpNextClient()
 	NumberWaitingList();
 }
 
-CClientRef CUploadQueue::TakeNextClient()
+CClientRef CUploadQueue::TakeNextClient(bool isForGivers)
 {
 	AddUpNextClient();
 	for (std::size_t i = 0; i < m_waitinglist.size(); ++i) {
 		const CClientRef client = m_waitinglist[i];
-		if (!MayHaveSlot(*client)) {
+		if (!MayHaveSlot(*client) || (isForGivers && !IsGiver(client))) {
 			continue;
 		}
-		if (client->IsConnected() || !(client->HasLowID() || client->Upload().place.isAway)) {
+		if (IsReachable(*client)) {
 			RemoveFromWaitingQueue(*client);
 			for (; i < m_waitinglist.size(); ++i) {
 				m_waitinglist[i]->Upload().place.wasSkipped = false;
@@ -288,6 +298,15 @@ std::size_t CUploadQueue::CountUsedSlots() const
 	const auto unused = std::ranges::count_if(m_uploadinglist,
 	    [&](const CClientRef& client) { return !client->Upload().GetSession()->IsInUse(m_transfers.Now()); });
 	return m_uploadinglist.size() - static_cast<std::size_t>(std::min(unused, MOST_UNUSED));
+}
+
+/// Others may have taken all slots for an hour. Until givers have a tenth of them, there is one more.
+bool CUploadQueue::HasSlotForGiver() const
+{
+	const auto givers = static_cast<std::size_t>(std::ranges::count_if(m_uploadinglist, IsGiver));
+	return givers < 1 + GetMaxSlots() / 10 &&
+	       std::ranges::any_of(m_waitinglist,
+	           [](const CClientRef& client) { return IsGiver(client) && IsReachable(*client); });
 }
 
 bool CUploadQueue::IsTimeForNextSlot() const
@@ -411,9 +430,9 @@ void CUploadQueue::Process(milliseconds now)
 {
 	const bool canStart = !m_waitinglist.empty() && IsTimeForNextSlot();
 	const bool isSlotWanted = canStart && CountUsedSlots() >= GetMaxSlots();
-	if (canStart && !isSlotWanted) {
+	if (canStart && (!isSlotWanted || HasSlotForGiver())) {
 		m_lastStartUpload = now;
-		if (const CClientRef next = TakeNextClient(); next.IsLinked()) {
+		if (const CClientRef next = TakeNextClient(isSlotWanted); next.IsLinked()) {
 			StartUpload(*next);
 		}
 	}

@@ -142,6 +142,20 @@ TEST(UploadQueue, ScoresFollowPriorityAndFriendship)
 	EXPECT_EQ(crowd.Waiting(), "76");
 }
 
+TEST(UploadQueue, AFriendNeedNotWaitUntilAStrangerHasHadEnough)
+{
+	Crowd crowd(8);
+	CFriendList& friends = *crowd.daemon.peer.transfers.friendlist;
+	friends.AddFriend(crowd[8]);
+	friends.SetFriendSlot(*friends.GetFriends().front(), true);
+	for (int i = 0; i < 3; ++i) {
+		crowd.daemon.peer.node.now += seconds(1);
+		crowd.daemon.Queue().Process(crowd.daemon.peer.transfers.Now());
+	}
+	EXPECT_TRUE(crowd.daemon.Queue().HasUploadSlot(crowd[8]));
+	EXPECT_EQ(crowd.Waiting(), "67") << "strangers have all slots that are for everybody";
+}
+
 TEST(UploadQueue, AFriendGetsMoreOfTheLineThanStrangers)
 {
 	Crowd crowd(2);
