@@ -10,6 +10,7 @@
 #include "gui/clients/ShowRefusal.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/transfers/CatDialog.h"
+#include "gui/transfers/DownloadMenu.h"
 #include "gui/transfers/TransferIds.h"
 #include "gui/widgets/VarkNotebook.h"
 #include "libs/common/Format.h"
@@ -149,10 +150,13 @@ void CCategoryTabs::FillMenu(wxMenu& menu)
 		menu.Append(IDM_CAT_REMOVE, _("Remove category"));
 	}
 	menu.AppendSeparator();
-	menu.Append(IDM_CANCEL, _("Cancel"));
-	menu.Append(IDM_STOP, _("&Stop"));
-	menu.Append(IDM_PAUSE, _("&Pause"));
-	menu.Append(IDM_RESUME, _("&Resume"));
+	std::vector<const CPartFile*> shown;
+	for (const CPartFile& file : m_mirror.knownfiles.GetDownloads()) {
+		if (file.IsShownInCategory(GetCategory(), CPreferences::AllcatType)) {
+			shown.push_back(&file);
+		}
+	}
+	AppendStateCommands(menu, shown);
 }
 
 void CCategoryTabs::OnMenuCommand(wxCommandEvent& event)

@@ -84,21 +84,27 @@ wxString GetPreviewLabel(const CPartFile& file)
 
 } // namespace
 
+void AppendStateCommands(wxMenu& menu, const std::vector<const CPartFile*>& files)
+{
+	const Allowed allowed = FindAllowed(files);
+	menu.Append(IDM_CANCEL, _("Cancel"))->Enable(allowed.cancel);
+	menu.Append(IDM_STOP, _("&Stop"))->Enable(allowed.stop);
+	menu.Append(IDM_PAUSE, _("&Pause"))->Enable(allowed.pause);
+	menu.Append(IDM_RESUME, _("&Resume"))->Enable(allowed.resume);
+}
+
 void FillDownloadMenu(wxMenu& menu, const CPartFile& file, const std::vector<const CPartFile*>& selected,
     const CPreferences& preferences, bool hasCompleted)
 {
-	const Allowed allowed = FindAllowed(selected);
 	const auto add = [&](int id, const wxString& text, bool isEnabled = true) {
 		menu.Append(id, text)->Enable(isEnabled);
 	};
 	menu.Append(IDM_PRIORITY_MENU, _("Priority"), MakePriorityMenu(file));
-	add(IDM_CANCEL, _("Cancel"), allowed.cancel);
-	add(IDM_STOP, _("&Stop"), allowed.stop);
-	add(IDM_PAUSE, _("&Pause"), allowed.pause);
-	add(IDM_RESUME, _("&Resume"), allowed.resume);
+	AppendStateCommands(menu, selected);
 	add(IDM_CLEAR_COMPLETED, _("C&lear completed"), hasCompleted);
 	menu.AppendSeparator();
-	menu.Append(IDM_EXTENDED_MENU, _("Extended Options"), MakeExtendedMenu(file))->Enable(allowed.pause);
+	menu.Append(IDM_EXTENDED_MENU, _("Extended Options"), MakeExtendedMenu(file))
+	    ->Enable(menu.IsEnabled(IDM_PAUSE));
 	menu.AppendSeparator();
 	add(IDM_PREVIEW, GetPreviewLabel(file), file.IsPreviewable());
 	add(IDM_FILE_DETAILS, _("Show file &details"));

@@ -122,6 +122,9 @@ TEST_F(TransferWnd, TheMenuOffersWhatAnyOfTheSelectedDownloadsCanDo)
 		}
 		EXPECT_EQ(offered, offers) << static_cast<int>(clicked) << " " << static_cast<int>(other);
 	}
+	wxMenu ofEmptyCategory;
+	AppendStateCommands(ofEmptyCategory, {});
+	EXPECT_FALSE(ofEmptyCategory.IsEnabled(IDM_CANCEL)) << "it would ask before it does nothing";
 }
 
 TEST_F(TransferWnd, EachCommandOfTheMenuDoesWhatItSays)
