@@ -51,7 +51,6 @@ public:
 	[[nodiscard]] wxObject* Clone() const override { return new CSharedFoldersSetting(*this); }
 	bool TransferToWindow() override;
 	bool TransferFromWindow() override;
-	void TakeBack() override {}
 
 private:
 	CPreferences& m_preferences;

@@ -94,7 +94,6 @@ public:
 		P::ShowRatesOnTitle = !isShown ? 0 : GetOption(IDW_RATES_BEFORE).GetValue() ? BEFORE : AFTER;
 		return true;
 	}
-	void TakeBack() override {}
 
 private:
 	static constexpr uint8_t AFTER = 1;
@@ -130,7 +129,6 @@ public:
 		}
 		return true;
 	}
-	void TakeBack() override {}
 
 private:
 	[[nodiscard]] wxCheckListBox& GetList() const { return *static_cast<wxCheckListBox*>(GetWindow()); }

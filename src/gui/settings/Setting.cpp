@@ -12,44 +12,27 @@ wxString CPasswordSetting::FromForm(const wxString& password) const
 	return password.empty() ? wxString() : MD5Sum(password).GetHash();
 }
 
-bool CChoiceSetting::TransferToWindow()
+bool CChoiceSetting::Fill(wxString& stored)
 {
-	m_hasChanged = false;
-	m_stored = m_variable;
 	m_options = m_getOptions();
-	auto stored = std::ranges::find(m_options, m_stored, &Option::value);
-	if (stored == m_options.end()) {
-		stored = m_options.insert(stored, {m_stored, OneLine(Shorten(m_stored))});
+	auto shown = std::ranges::find(m_options, stored, &Option::value);
+	if (shown == m_options.end()) {
+		shown = m_options.insert(shown, {stored, OneLine(Shorten(stored))});
 	}
 	auto& control = *static_cast<wxChoice*>(GetWindow());
 	control.Clear();
 	for (const Option& option : m_options) {
 		control.Append(option.name);
 	}
-	control.SetSelection(static_cast<int>(stored - m_options.begin()));
+	control.SetSelection(static_cast<int>(shown - m_options.begin()));
 	return true;
 }
 
-bool CChoiceSetting::TransferFromWindow()
+bool CChoiceSetting::Read(wxString& chosen)
 {
 	const int selection = static_cast<wxChoice*>(GetWindow())->GetSelection();
-	if (selection != wxNOT_FOUND) {
-		const wxString& value = m_options[static_cast<std::size_t>(selection)].value;
-		if (value != m_stored) {
-			m_variable = value;
-			m_hasChanged = true;
-		} else {
-			TakeBack();
-		}
-	}
+	chosen = m_options.at(static_cast<std::size_t>(selection)).value;
 	return true;
-}
-
-void CChoiceSetting::TakeBack()
-{
-	if (std::exchange(m_hasChanged, false)) {
-		m_variable = m_stored;
-	}
 }
 
 void ForEachSetting(

@@ -19,8 +19,8 @@ public:
 	[[nodiscard]] const void* GetSetting() const { return m_setting; }
 	/// Whether the user has changed it since it was last shown.
 	[[nodiscard]] bool HasChanged() const { return m_hasChanged; }
-	/// Undoes what the control has changed since then.
-	virtual void TakeBack() = 0;
+	/// Undoes what the control has changed since then, when that may be before OK.
+	virtual void TakeBack() {}
 
 	bool Validate(wxWindow* /*parent*/) override { return true; }
 
@@ -45,14 +45,13 @@ public:
 		m_hasChanged = false;
 		m_stored = m_variable;
 		m_shown = ToForm(m_stored);
-		return Transfer(&wxGenericValidator::TransferToWindow, m_shown) &&
-		       Transfer(&wxGenericValidator::TransferFromWindow, m_shown); // what the control has made of it
+		return Fill(m_shown) && Read(m_shown); // what the control has made of it
 	}
 
 	bool TransferFromWindow() override
 	{
 		Form form{};
-		if (!Transfer(&wxGenericValidator::TransferFromWindow, form)) {
+		if (!Read(form)) {
 			return false;
 		}
 		if (form != m_shown) {
@@ -77,6 +76,9 @@ protected:
 	    std::conditional_t<std::same_as<T, bool>, bool, std::conditional_t<std::integral<T>, int, wxString>>;
 
 	[[nodiscard]] virtual T FromForm(const Form& form) const { return static_cast<T>(form); }
+	// To and from the control.
+	virtual bool Fill(Form& form) { return Transfer(&wxGenericValidator::TransferToWindow, form); }
+	virtual bool Read(Form& form) { return Transfer(&wxGenericValidator::TransferFromWindow, form); }
 
 private:
 	static Form ToForm(const T& value)
@@ -111,7 +113,7 @@ protected:
 };
 
 /// One of several texts, each with a name for the user. What is stored is always among them.
-class CChoiceSetting : public CSettingBase {
+class CChoiceSetting : public CSetting<wxString> {
 public:
 	struct Option {
 		wxString value;
@@ -121,20 +123,18 @@ public:
 
 	/// @param getOptions is asked each time that the control is filled
 	CChoiceSetting(wxString& setting, GetOptions getOptions)
-	    : CSettingBase(&setting), m_variable(setting), m_getOptions(std::move(getOptions))
+	    : CSetting(setting), m_getOptions(std::move(getOptions))
 	{
 	}
 
 	[[nodiscard]] wxObject* Clone() const override { return new CChoiceSetting(*this); }
-	bool TransferToWindow() override;
-	bool TransferFromWindow() override;
-	void TakeBack() override;
 
 private:
-	wxString& m_variable;
+	bool Fill(wxString& stored) override;
+	bool Read(wxString& chosen) override;
+
 	GetOptions m_getOptions;
 	std::vector<Option> m_options;
-	wxString m_stored;
 };
 
 /// Has the function look at each setting that is shown in the window or below it.

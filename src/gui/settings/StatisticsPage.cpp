@@ -36,7 +36,6 @@ public:
 		WindowSettings::StatColors = m_colors;
 		return true;
 	}
-	void TakeBack() override {}
 
 	void ShowColor()
 	{
