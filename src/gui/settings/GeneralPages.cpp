@@ -11,7 +11,6 @@
 #include <wx/taskbar.h>
 #include <wx/translation.h>
 
-#include "app/Language.h"
 #include "app/ProgramPaths.h"
 #include "app/UserEvents.h"
 #include "gui/layout/Layout.h"

@@ -26,9 +26,7 @@
 
 namespace {
 
-// In milliseconds.
-constexpr int POLL_PERIOD = 1000;
-constexpr int SECOND = 1000;
+constexpr int SECOND = 1000;         ///< in milliseconds
 constexpr unsigned STORE_PERIOD = 3; ///< in seconds
 /// Nobody has read a warning sooner.
 constexpr std::chrono::seconds LEAST_READING{1};
@@ -127,7 +125,6 @@ bool CtarvoRemoteGuiApp::OnInit()
 	CUserEvents::UseGUICommands();
 	SetExitOnFrameDelete(false); // the login has no window
 	m_dialogGate = std::make_unique<CDialogGate>();
-	m_pollTimer.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { OnPollTimer(); });
 	m_connect.reset(new CRemoteConnect(
 	    std::bind_front(&CtarvoRemoteGuiApp::OnConnectionNews, this), WindowSettings::ECZlib));
 	if (m_commandLine.ownDaemon && LogInToOwnDaemon()) {
@@ -319,7 +316,6 @@ void CtarvoRemoteGuiApp::OpenMainWindow()
 	m_mirror->preferences.onNewLogin = [this](const wxString& password, uint32_t oldPort) {
 		OnNewLogin(password, oldPort);
 	};
-	m_pollTimer.Start(POLL_PERIOD);
 }
 
 /// The new password holds at once, the new port when the daemon starts again.
@@ -332,12 +328,6 @@ void CtarvoRemoteGuiApp::OnNewLogin(const wxString& password, uint32_t oldPort)
 	if (m_login.remember) {
 		SaveLogin(RenewLogin(LoadLogin(), password, oldPort));
 	}
-}
-
-void CtarvoRemoteGuiApp::OnPollTimer()
-{
-	const bool isSeen = m_tarvodlg->IsShown() && !m_tarvodlg->IsIconized();
-	m_mirror->Poll(isSeen ? m_tarvodlg->GetActivePage() : Page::Hidden);
 }
 
 /// What goes on whether somebody is logged in or not, and whatever is open.
@@ -353,6 +343,10 @@ void CtarvoRemoteGuiApp::OnSecond()
 		}
 	} else if (m_isOwnDaemon && m_tarvodlg != nullptr && !m_connect->IsConnected()) {
 		FollowOwnDaemon();
+	}
+	if (m_tarvodlg != nullptr) {
+		const bool isSeen = m_tarvodlg->IsShown() && !m_tarvodlg->IsIconized();
+		m_mirror->Poll(isSeen ? m_tarvodlg->GetActivePage() : Page::Hidden);
 	}
 	CLinkHandover::Receiver receiver{.raiseWindow = [this] { ShowAgain(); }};
 	if (m_tarvodlg != nullptr && m_mirror->IsConnected()) {
@@ -380,7 +374,6 @@ void CtarvoRemoteGuiApp::ShowAgain()
 /// The daemon has gone, and the window with it. Somebody may start both anew before the user has read why.
 void CtarvoRemoteGuiApp::EndWithMessage(const wxString& message)
 {
-	m_pollTimer.Stop();
 	CPreferences::SavePreferences();
 	GiveUpPlace();
 	ShowAlert(message, _("ERROR"), wxOK | wxICON_ERROR);
@@ -394,7 +387,6 @@ void CtarvoRemoteGuiApp::ShutDown()
 	if (std::exchange(m_isEnding, true)) {
 		return;
 	}
-	m_pollTimer.Stop();
 	CPreferences::SavePreferences();
 	m_logger.SetViewer({});
 	if (m_connect) {

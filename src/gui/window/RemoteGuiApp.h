@@ -45,7 +45,6 @@ private:
 	void OnLoginFailed(const wxString& cause);
 	void OpenMainWindow();
 	void OnNewLogin(const wxString& password, uint32_t oldPort);
-	void OnPollTimer();
 	void OnSecond();
 	void ShowAgain();
 	void EndWithMessage(const wxString& message);
@@ -63,8 +62,7 @@ private:
 	std::unique_ptr<CMirror> m_mirror;
 	CEConnectDlg* m_loginDialog = nullptr; ///< while it is open
 	std::chrono::steady_clock::time_point m_loginFailed;
-	CtarvoDlg* m_tarvodlg = nullptr;       ///< the toolkit's; null before the login and after the end
-	wxTimer m_pollTimer;
+	CtarvoDlg* m_tarvodlg = nullptr; ///< the toolkit's; null before the login and after the end
 	wxTimer m_secondTimer;
 	unsigned m_seconds = 0;
 	std::unique_ptr<CProgramEnd> m_end;

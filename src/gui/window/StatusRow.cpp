@@ -1,6 +1,5 @@
 #include "gui/window/StatusRow.h"
 
-#include <algorithm>
 #include <utility>
 
 #include <wx/dcclient.h>

@@ -6,7 +6,6 @@
 #include "support/CapturedLog.h"
 #include "support/EventLoop.h"
 #include "support/window/Answers.h"
-#include "support/window/Screen.h"
 
 TEST(Browser, OnlyTheOneThatTheUserHasChosenGetsAPageUnasked)
 {

@@ -6,7 +6,6 @@
 
 #include "support/EventLoop.h"
 #include "support/window/Controls.h"
-#include "support/window/Screen.h"
 
 TEST(HTTPDownloadDialog, ShowsHowFarADownloadIsUntilItIsCancelled)
 {
