@@ -75,11 +75,6 @@ bool HasOpenDialog()
 	return IsTakingClicks("gtk_dialog_get_type");
 }
 
-wxString FrameTitle()
-{
-	return _("Orvex remote control") + " " + PROGRAM_VERSION;
-}
-
 /// The user's own, for a download that has ended.
 void RunCommandFor(const CPartFile& file)
 {
@@ -102,8 +97,8 @@ bool HasFocusInside(const wxTopLevelWindow& window)
 } // namespace
 
 CtarvoDlg::CtarvoDlg(CMirror& mirror, const std::optional<wxString>& geometry, std::function<void()> onExit)
-    : wxFrame(nullptr, wxID_ANY, FrameTitle(), wxDefaultPosition, wxSize(800, 600), wxDEFAULT_FRAME_STYLE,
-          "Orvex"),
+    : wxFrame(nullptr, wxID_ANY, _("Orvex remote control") + " " + PROGRAM_VERSION, wxDefaultPosition,
+          wxSize(800, 600), wxDEFAULT_FRAME_STYLE, "Orvex"),
       m_mirror(mirror), m_onExit(std::move(onExit)),
       m_tray(mirror, {.isShown = [this] { return IsShown() && !IsIconized(); },
                          .showOrHide = [this] { ShowOrHide(); },
@@ -141,10 +136,9 @@ void CtarvoDlg::MakePages()
 		// In the order of their numbers.
 		m_transferWnd = new CTransferWnd(m_pages, m_mirror);
 		m_serverWnd = new CServerWnd(m_pages, m_mirror);
-		m_chatWnd = new CChatWnd(m_pages, m_mirror);
-		for (wxWindow* page :
-		    std::initializer_list<wxWindow*>{m_transferWnd, m_serverWnd, new CSearchDlg(m_pages, m_mirror),
-		        new CSharedFilesWnd(m_pages, m_mirror), m_chatWnd, new CStatisticsDlg(m_pages, m_mirror)}) {
+		for (wxWindow* page : std::initializer_list<wxWindow*>{m_transferWnd, m_serverWnd,
+		         new CSearchDlg(m_pages, m_mirror), new CSharedFilesWnd(m_pages, m_mirror),
+		         new CChatWnd(m_pages, m_mirror), new CStatisticsDlg(m_pages, m_mirror)}) {
 			m_pages->AddPage(page, wxString());
 		}
 		return m_pages;
@@ -194,7 +188,6 @@ void CtarvoDlg::BindCommands()
 
 void CtarvoDlg::SetActiveDialog(Page page)
 {
-	m_page = page;
 	m_pages->SetSelection(static_cast<size_t>(page));
 	TellScreenReader(*m_pages->GetCurrentPage(), m_toolbar.GetLabel(page));
 	FocusPage();
@@ -202,10 +195,15 @@ void CtarvoDlg::SetActiveDialog(Page page)
 	ShowED2KLinksHandler();
 }
 
+Page CtarvoDlg::GetActivePage() const
+{
+	return static_cast<Page>(m_pages->GetSelection());
+}
+
 void CtarvoDlg::FocusPage()
 {
 	wxWindow* start = m_pages->GetCurrentPage();
-	if (m_page == Page::Search) {
+	if (GetActivePage() == Page::Search) {
 		start = start->FindWindow(IDW_SEARCH_NAME); // all others begin with what there is
 	} else if (wxWindow* list = FindList(*start)) {
 		start = list;
@@ -248,20 +246,15 @@ void CtarvoDlg::ShowConnectionState()
 {
 	const NetworkDisplay display = DescribeNetworks(m_mirror);
 	m_statusRow.ShowNetworks(display);
-	if (std::exchange(m_action, display.action) != display.action) {
-		m_toolbar.ShowAction(display.action);
-	}
+	m_toolbar.ShowAction(display.action);
 }
 
 void CtarvoDlg::SetOwnTitle(const wxString& title)
 {
-	m_ownTitle = title;
-	SetTitle(GetFrameTitle());
-}
-
-wxString CtarvoDlg::GetFrameTitle() const
-{
-	return m_ownTitle.empty() ? FrameTitle() : FrameTitle() + " - " + m_ownTitle;
+	if (!title.empty()) {
+		m_usualTitle += " - " + title;
+		SetTitle(m_usualTitle);
+	}
 }
 
 void CtarvoDlg::ShowTransferRate()
@@ -272,13 +265,13 @@ void CtarvoDlg::ShowTransferRate()
 	    m_mirror.IsConnected() ? DescribeRates(m_mirror.statistics.GetValues()) : _("Not connected");
 	switch (CPreferences::ShowRatesOnTitle) {
 	case 0:
-		SetTitle(GetFrameTitle());
+		SetTitle(m_usualTitle);
 		break;
 	case 1:
-		SetTitle(GetFrameTitle() + " -- " + rates);
+		SetTitle(m_usualTitle + " -- " + rates);
 		break;
 	default:
-		SetTitle(rates + " -- " + GetFrameTitle());
+		SetTitle(rates + " -- " + m_usualTitle);
 		break;
 	}
 }
@@ -290,7 +283,7 @@ void CtarvoDlg::OnToolBarButton(wxCommandEvent& event)
 		return; // its key works nevertheless
 	}
 	if (const std::optional<Page> page = CMainToolbar::FindPage(event.GetId())) {
-		const bool isAgain = m_page == Page::Search && *page == Page::Search;
+		const bool isAgain = GetActivePage() == Page::Search && *page == Page::Search;
 		m_hasSearchLinks = !isAgain || CPreferences::FastED2KLinksHandler || !m_hasSearchLinks;
 		SetActiveDialog(*page);
 	} else if (event.GetId() == IDT_CONNECT) {
@@ -306,7 +299,7 @@ void CtarvoDlg::OnToolBarButton(wxCommandEvent& event)
 
 void CtarvoDlg::OnConnectButton()
 {
-	if (m_action == ConnectAction::Connect) {
+	if (DescribeNetworks(m_mirror).action == ConnectAction::Connect) {
 		m_mirror.serverconnect.Connect();
 	} else {
 		m_mirror.serverconnect.Disconnect();
@@ -363,7 +356,7 @@ void CtarvoDlg::OnCommitFastLinks()
 void CtarvoDlg::ShowED2KLinksHandler()
 {
 	FindWindow(IDW_FAST_LINKS_BAR)
-	    ->Show(CPreferences::FastED2KLinksHandler || (m_page == Page::Search && m_hasSearchLinks));
+	    ->Show(CPreferences::FastED2KLinksHandler || (GetActivePage() == Page::Search && m_hasSearchLinks));
 	Layout();
 }
 

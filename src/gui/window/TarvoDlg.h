@@ -13,7 +13,6 @@
 #include "gui/window/Toolbar.h"
 #include "gui/window/Tray.h"
 
-class CChatWnd;
 class CMirror;
 class CServerWnd;
 class CTransferWnd;
@@ -33,10 +32,9 @@ public:
 	~CtarvoDlg() override;
 
 	void SetActiveDialog(Page page);
-	[[nodiscard]] Page GetActivePage() const { return m_page; }
+	[[nodiscard]] Page GetActivePage() const;
 
-	/// A line of this program's log. It begins with " ", or with "!" when it is for the
-	/// user's eyes.
+	/// A line of this program's log. It begins with " ", or with "!" when it is for the user's eyes.
 	void AddLogLine(const wxString& line);
 
 	/// Brings the window back, wherever it was.
@@ -67,17 +65,14 @@ private:
 	void ShowED2KLinksHandler();
 	void ShowConnectionState();
 	void ShowTransferRate();
-	[[nodiscard]] wxString GetFrameTitle() const;
 	void SetLeastSize();
 
 	CMirror& m_mirror;
 	std::function<void()> m_onExit;
-	wxString m_ownTitle;
+	wxString m_usualTitle{GetTitle()}; ///< without the rates
 	CMainToolbar m_toolbar{*this};
 	CStatusRow m_statusRow{m_mirror};
 	CTray m_tray;
-	ConnectAction m_action = ConnectAction::Connect;
-	Page m_page = Page::Transfers;
 	bool m_isAskingForExit = false;
 	bool m_hasSearchLinks = true; ///< the bar for links, which the tool of the search page hides and shows
 	/// In widths of a character. Pages can be lower than they like, but not narrower.
@@ -87,6 +82,5 @@ private:
 	wxSimplebook* m_pages = nullptr;
 	CTransferWnd* m_transferWnd = nullptr;
 	CServerWnd* m_serverWnd = nullptr;
-	CChatWnd* m_chatWnd = nullptr;
 	PrefsUnifiedDlg* m_prefsDialog = nullptr; ///< null until it is first opened
 };

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
 #include <wx/frame.h>
 #include <wx/intl.h>
@@ -173,8 +174,9 @@ void CMainToolbar::ShowPage(Page page)
 
 void CMainToolbar::ShowAction(ConnectAction action)
 {
-	m_action = action;
-	ShowAll();
+	if (std::exchange(m_action, action) != action) {
+		ShowAll();
+	}
 }
 
 void CMainToolbar::ShowActionOnTool()
