@@ -11,6 +11,7 @@
 #include "gui/mirror/Mirror.h"
 #include "gui/mirror/WindowSettings.h"
 #include "gui/widgets/ColorFrameCtrl.h"
+#include "gui/widgets/DesktopLook.h"
 #include "gui/widgets/OScopeCtrl.h"
 #include "libs/common/Format.h"
 #include "prefs/Preferences.h"
@@ -114,12 +115,9 @@ CHistoryGraph::CHistoryGraph(wxWindow* parent, CMirror& mirror, GraphKind kind)
 	});
 	SetCanFocus(AcceptsFocus()); // the toolkit has asked before there was this one
 	m_graph->SetYUnits(wxGetTranslation(look.units));
-	m_graph->Bind(wxEVT_SIZE, [this](wxSizeEvent& event) {
-		event.Skip();
-		CallAfter([this] {
-			FitScale(); // other points have room now
-			Redraw();
-		});
+	AdaptToSize(*m_graph, [this] {
+		FitScale(); // other points have room now
+		Redraw();
 	});
 	ShowSettings();
 	ShowNewPoints();

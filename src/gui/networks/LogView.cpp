@@ -34,10 +34,7 @@ CLogView::CLogView(wxWindow* parent, wxWindowID id)
 		AdaptBoldLines();
 		IndentWrappedLines(*this);
 	});
-	Bind(wxEVT_SIZE, [this](wxSizeEvent& event) {
-		event.Skip();
-		CallAfter([this] { JumpToEnd(); }); // the toolkit keeps the first line in place
-	});
+	AdaptToSize(*this, [this] { JumpToEnd(); }); // the toolkit keeps the first line in place
 }
 
 /// At once. Where the toolkit goes there step by step, it misses the sizes that the page gets meanwhile, and

@@ -41,10 +41,7 @@ CSharedFilesWnd::CSharedFilesWnd(wxWindow* parent, CMirror& mirror) : CLazyPage(
 		ShowPeers();
 	});
 	BindCommand(*this, wxEVT_BUTTON, IDW_RELOAD_SHARED, [this] { m_mirror.sharedfiles.Reload(); });
-	Bind(wxEVT_SIZE, [this](wxSizeEvent& event) {
-		event.Skip();
-		CallAfter([this] { MakeRoom(); });
-	});
+	AdaptToSize(*this, [this] { MakeRoom(); });
 	AdaptToDesktop(*this, [this] { MakeRoom(); });
 	m_sharedfilesctrl->SetItems(mirror.knownfiles.GetIds());
 	SelectionUpdated();

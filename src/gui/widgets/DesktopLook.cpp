@@ -116,6 +116,14 @@ void AdaptToDesktop(wxWindow& window, std::function<void()> adapt)
 	});
 }
 
+void AdaptToSize(wxWindow& window, std::function<void()> adapt)
+{
+	window.Bind(wxEVT_SIZE, [&window, adapt = std::move(adapt)](wxSizeEvent& event) {
+		event.Skip();
+		window.CallAfter(adapt);
+	});
+}
+
 void FitScrolled(wxWindow& window)
 {
 	if (auto* page = dynamic_cast<wxScrolledWindow*>(&window);

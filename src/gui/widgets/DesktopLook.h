@@ -12,6 +12,8 @@ void FollowDesktop(wxWindow& window);
 /// For sizes that depend on texts, and colours that depend on others. Calls this now, and again whenever a
 /// window adapts that is followed: this one, or one around it. What is inside it has adapted by then.
 void AdaptToDesktop(wxWindow& window, std::function<void()> adapt);
+/// Calls this after each new size of the window, when what is inside it has its new place.
+void AdaptToSize(wxWindow& window, std::function<void()> adapt);
 /// Gives a page that scrolls the room that its content needs by now; other windows stay as they are.
 void FitScrolled(wxWindow& window);
 

@@ -12,6 +12,7 @@
 #include "gui/layout/Layout.h"
 #include "gui/mirror/Mirror.h"
 #include "gui/widgets/BindCommand.h"
+#include "gui/widgets/DesktopLook.h"
 #include "gui/widgets/Pictures.h"
 #include "gui/widgets/ScreenReader.h"
 #include "gui/window/Geometry.h"
@@ -85,10 +86,7 @@ void CStatusRow::SetWindow(wxTopLevelWindow& window)
 {
 	m_window = &window;
 	BindCommand(window, wxEVT_BUTTON, IDW_STATUS_POPUP, [this] { ShowWholeEvent(); });
-	window.Bind(wxEVT_SIZE, [this](wxSizeEvent& event) { // comes also when its frame or toolbar has another
-		event.Skip();
-		m_window->CallAfter([this] { MakeRoom(); });
-	});
+	AdaptToSize(window, [this] { MakeRoom(); }); // also when its frame or toolbar has another
 	Get<wxStaticText>(EVENT).Bind(wxEVT_SIZE, [this](wxSizeEvent& event) {
 		event.Skip();
 		FitEvent();

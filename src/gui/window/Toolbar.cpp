@@ -8,6 +8,7 @@
 #include <wx/intl.h>
 #include <wx/toolbar.h>
 
+#include "gui/widgets/DesktopLook.h"
 #include "gui/widgets/GtkFunction.h"
 #include "gui/widgets/Pictures.h"
 #include "libs/common/Format.h"
@@ -92,10 +93,7 @@ wxString NameOfNetworks()
 
 CMainToolbar::CMainToolbar(wxFrame& frame) : m_frame(frame)
 {
-	frame.Bind(wxEVT_SIZE, [this](wxSizeEvent& event) {
-		event.Skip();
-		m_frame.CallAfter([this] { PlaceArrow(); });
-	});
+	AdaptToSize(frame, [this] { PlaceArrow(); });
 }
 
 /// The toolkit's arrow for tools without room appears wherever it was before, also above other tools: it gets
