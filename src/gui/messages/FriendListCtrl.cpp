@@ -65,16 +65,7 @@ void CFriendListCtrl::BindCommands()
 	BindCommand(*this, wxEVT_MENU, IDM_FRIEND_REMOVE, [this] { OnRemoveFriend(); });
 	Bind(
 	    wxEVT_MENU, [this](wxCommandEvent& event) { OnSetFriendslot(event.IsChecked()); }, IDM_FRIEND_SLOT);
-	Bind(wxEVT_CHAR, &CFriendListCtrl::OnKeyPressed, this);
-}
-
-void CFriendListCtrl::OnKeyPressed(wxKeyEvent& event)
-{
-	if (event.GetKeyCode() == WXK_DELETE || event.GetKeyCode() == WXK_NUMPAD_DELETE) {
-		OnRemoveFriend();
-	} else {
-		event.Skip();
-	}
+	BindKeys(*this, {WXK_DELETE, WXK_NUMPAD_DELETE}, [this] { OnRemoveFriend(); });
 }
 
 void CFriendListCtrl::OnShowDetails()

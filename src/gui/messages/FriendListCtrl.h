@@ -15,7 +15,6 @@ private:
 	void FillMenu(wxMenu& menu) override;
 
 	void BindCommands();
-	void OnKeyPressed(wxKeyEvent& event);
 	void OnShowDetails();
 	void OnRemoveFriend();
 	void OnSetFriendslot(bool hasSlot);

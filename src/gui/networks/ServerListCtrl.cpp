@@ -162,7 +162,7 @@ void CServerListCtrl::BindCommands()
 	    [this] { OnRemove(GetRows().GetRows(), _("Are you sure that you wish to delete all servers?")); });
 	BindCommand(*this, wxEVT_MENU, IDM_SERVER_COPY_LINKS, [this] { OnCopyLinks(); });
 	Bind(wxEVT_LISTBOX_DCLICK, [this](wxCommandEvent&) { OnConnect(GetRows().GetCurrent()); });
-	Bind(wxEVT_CHAR, &CServerListCtrl::OnKeyPressed, this);
+	BindKeys(*this, {WXK_DELETE, WXK_NUMPAD_DELETE}, [this] { OnRemoveSelected(); });
 }
 
 void CServerListCtrl::OnConnect(RowId row)
@@ -223,13 +223,4 @@ void CServerListCtrl::OnCopyLinks() const
 {
 	CopyTextToClipboard(DescribeSelected(
 	    [](const CServer& server) { return "ed2k://|server|" + server.dest.GetText() + "/"; }));
-}
-
-void CServerListCtrl::OnKeyPressed(wxKeyEvent& event)
-{
-	if (event.GetKeyCode() == WXK_DELETE || event.GetKeyCode() == WXK_NUMPAD_DELETE) {
-		OnRemoveSelected();
-	} else {
-		event.Skip();
-	}
 }

@@ -22,7 +22,6 @@ private:
 	void OnRemove(const std::vector<RowId>& rows, const wxString& question);
 	void RemoveServer(RowId row);
 	void OnCopyLinks() const;
-	void OnKeyPressed(wxKeyEvent& event);
 	void OnRemoveSelected();
 
 	CMirror& m_mirror;

@@ -137,21 +137,12 @@ void CSharedFilesCtrl::BindCommands()
 	Bind(
 	    wxEVT_MENU, [this](wxCommandEvent& event) { OnCreateURI(event.GetId()); }, IDM_SHARED_MAGNET,
 	    IDM_SHARED_LINK_AICH);
-	Bind(wxEVT_CHAR, &CSharedFilesCtrl::OnKeyPressed, this);
+	BindKeys(*this, {WXK_F2}, [this] { OnRename(); });
 }
 
 const CKnownFile* CSharedFilesCtrl::GetMenuFile() const
 {
 	return m_mirror.knownfiles.Find(GetMenuRow());
-}
-
-void CSharedFilesCtrl::OnKeyPressed(wxKeyEvent& event)
-{
-	if (event.GetKeyCode() == WXK_F2) {
-		OnRename();
-	} else {
-		event.Skip();
-	}
 }
 
 void CSharedFilesCtrl::OnRename()

@@ -19,7 +19,6 @@ private:
 	/// For commands on one file only.
 	[[nodiscard]] const CKnownFile* GetMenuFile() const;
 
-	void OnKeyPressed(wxKeyEvent& event);
 	void OnRename();
 	void OnAddCollection();
 	void OnCreateURI(int command);

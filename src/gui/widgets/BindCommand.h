@@ -1,7 +1,9 @@
 #pragma once
 
+#include <algorithm>
 #include <functional>
 #include <utility>
+#include <vector>
 
 #include <wx/event.h>
 
@@ -13,4 +15,16 @@ inline void BindCommand(
 {
 	handler.Bind(
 	    event, [command = std::move(command)](wxCommandEvent&) { command(); }, id);
+}
+
+/// The same for keys, of which each does it. All others go on.
+inline void BindKeys(wxEvtHandler& handler, std::vector<int> keys, std::function<void()> command)
+{
+	handler.Bind(wxEVT_CHAR, [keys = std::move(keys), command = std::move(command)](wxKeyEvent& event) {
+		if (std::ranges::find(keys, event.GetKeyCode()) == keys.end()) {
+			event.Skip();
+		} else {
+			command();
+		}
+	});
 }

@@ -165,7 +165,9 @@ TEST_F(ServerWndTest, OnlyTheSelectedServersThatAreStillThereAreRemoved)
 		EXPECT_EQ(CountWaiting(EC_OP_SERVER_REMOVE), 0U);
 	}
 	const Answers yes(wxID_YES, [&] { TellServers({CECTag(EC_TAG_SERVER, 1U), CECTag(EC_TAG_SERVER, 2U)}); });
-	ChooseCommand(list, IDM_SERVER_REMOVE);
+	wxKeyEvent key(wxEVT_CHAR);
+	key.m_keyCode = WXK_DELETE;
+	list.ProcessWindowEvent(key);
 	EXPECT_FALSE(yes.texts.empty());
 	ASSERT_EQ(CountWaiting(EC_OP_SERVER_REMOVE), 1U);
 	const CECPacket request = core.Answer(EC_OP_SERVER_REMOVE, CECPacket(EC_OP_NOOP));
