@@ -4,7 +4,6 @@
 
 #include "daemon/files/PartMet.h"
 #include "daemon/files/PartMetFiles.h"
-#include "libs/common/Bytes.h"
 #include "libs/platform/ReplaceFile.h"
 
 CPath CPromisedDownloads::PathOf(const CMD4Hash& hash) const

@@ -6,7 +6,6 @@
 
 #include "daemon/remote/RemoteCore.h"
 #include "daemon/remote/RequestTable.h"
-#include "daemon/transfers/Transfers.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/RandomPool.h"

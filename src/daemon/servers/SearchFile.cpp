@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "data/ProtocolNumbers.h"
-#include "libs/common/Exceptions.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "libs/common/PathText.h"

@@ -7,7 +7,7 @@
 
 #include <wx/string.h>
 
-#include "daemon/servers/ServerUser.h"
+#include "data/NamedSource.h"
 #include "data/ObfuscationOptions.h"
 #include "data/Packet.h"
 

@@ -9,7 +9,6 @@
 #include "data/ProtocolNumbers.h"
 #include "kademlia/net/SearchTerm.h"
 #include "libs/common/Format.h"
-#include "libs/common/Log.h"
 #include "libs/platform/LetterCase.h"
 
 namespace Kademlia {

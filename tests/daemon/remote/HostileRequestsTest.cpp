@@ -2,7 +2,6 @@
 #include "daemon/files/KnownFiles.h"
 #include "daemon/remote/ECServerSocket.h"
 #include "daemon/remote/RequestTable.h"
-#include "daemon/runtime/ThreadScheduler.h"
 #include "daemon/servers/Server.h"
 #include "daemon/servers/ServerList.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"

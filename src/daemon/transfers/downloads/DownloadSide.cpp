@@ -4,7 +4,6 @@
 #include <array>
 #include <utility>
 
-#include "daemon/net/Network.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/PartFile.h"
@@ -16,7 +15,6 @@
 #include "daemon/transfers/uploads/UploadSide.h"
 #include "data/DataToText.h"
 #include "data/ProtocolNumbers.h"
-#include "libs/common/Exceptions.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 #include "prefs/Preferences.h"

@@ -5,7 +5,6 @@
 #include <wx/intl.h>
 
 #include "daemon/files/KnownFile.h"
-#include "daemon/runtime/AsyncDns.h"
 #include "daemon/servers/SearchFile.h"
 #include "daemon/servers/SearchList.h"
 #include "daemon/servers/Server.h"

@@ -6,6 +6,7 @@
 #include <set>
 
 #include "daemon/files/DiskTask.h"
+#include "daemon/files/SourceSeeds.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
 #include "daemon/transfers/downloads/PartFile.h"

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "app/LateResults.h"
-#include "daemon/files/SourceSeeds.h"
+#include "data/NamedSource.h"
 
 class CPartFile;
 class CTransfers;

@@ -1,5 +1,4 @@
 #include "daemon/files/KnownFiles.h"
-#include "daemon/files/OwnTags.h"
 #include "daemon/files/PartMet.h"
 #include "daemon/runtime/Obstacle.h"
 #include "daemon/transfers/downloads/DownloadFolders.h"
