@@ -1,7 +1,6 @@
 #include "data/MemFile.h"
 
 #include <array>
-#include <functional>
 
 #include <gtest/gtest.h>
 

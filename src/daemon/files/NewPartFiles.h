@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
 #include <system_error>
 
 #include "libs/common/Path.h"

@@ -1,7 +1,6 @@
 #include "daemon/files/PartMetFiles.h"
 
 #include <algorithm>
-#include <array>
 #include <filesystem>
 #include <set>
 #include <string_view>

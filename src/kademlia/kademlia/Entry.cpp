@@ -1,7 +1,6 @@
 #include "kademlia/kademlia/Entry.h"
 
 #include <algorithm>
-#include <functional>
 #include <iterator>
 
 #include "data/Keywords.h"

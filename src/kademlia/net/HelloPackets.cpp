@@ -1,7 +1,5 @@
 // How nodes get to know one another, and how they prove that a destination is theirs.
 
-#include <algorithm>
-
 #include "daemon/net/Network.h"
 #include "data/Packet.h"
 #include "data/ProtocolNumbers.h"

@@ -1,5 +1,4 @@
 #include <filesystem>
-#include <functional>
 
 #include <gtest/gtest.h>
 #include <wx/fileconf.h>

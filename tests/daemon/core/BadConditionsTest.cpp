@@ -4,7 +4,6 @@
 #include <filesystem>
 #include <optional>
 #include <random>
-#include <system_error>
 #include <thread>
 
 #include "daemon/core/FileSource.h"

@@ -1,6 +1,5 @@
 #include "daemon/files/FolderLock.h"
 
-#include <algorithm>
 #include <atomic>
 #include <thread>
 #include <vector>

@@ -1,8 +1,6 @@
 #pragma once
 
-#include <functional>
 #include <optional>
-#include <type_traits>
 
 #include <wx/app.h>
 

@@ -1,5 +1,4 @@
 #include <future>
-#include <numeric>
 
 #include <gtest/gtest.h>
 

@@ -1,5 +1,4 @@
 #include <filesystem>
-#include <optional>
 
 #include <gtest/gtest.h>
 #include <wx/mstream.h>

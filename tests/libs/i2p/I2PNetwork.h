@@ -2,7 +2,6 @@
 
 #include <functional>
 #include <string>
-#include <vector>
 
 #include "libs/i2p/I2PDatagramSocket.h"
 #include "libs/i2p/I2PSocketEvent.h"

@@ -1,4 +1,3 @@
-#include <atomic>
 #include <deque>
 #include <thread>
 

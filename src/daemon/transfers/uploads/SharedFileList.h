@@ -6,7 +6,6 @@
 #include <memory>
 #include <set>
 #include <unordered_map>
-#include <utility>
 #include <vector>
 
 #include "app/LateResults.h"

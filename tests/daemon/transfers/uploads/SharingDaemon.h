@@ -2,7 +2,6 @@
 
 #include <filesystem>
 #include <string>
-#include <vector>
 
 #include "daemon/transfers/ScriptedPeer.h"
 #include "daemon/transfers/messages/BlockMessages.h"

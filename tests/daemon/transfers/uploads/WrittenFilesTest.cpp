@@ -1,6 +1,5 @@
 #include "daemon/transfers/uploads/WrittenFiles.h"
 
-#include <ctime>
 #include <string>
 
 #include <gtest/gtest.h>
