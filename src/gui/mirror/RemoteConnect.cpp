@@ -251,9 +251,7 @@ void CRemoteConnect::OnReplyReceived(const CECPacket& reply)
 	} else {
 		m_patience.CallAfter(m_times.silence);
 	}
-	if (onReply) {
-		onReply(reply);
-	}
+	onReply(reply);
 }
 
 /// Not every connection that is dead has been closed: a router forgets it, or a machine sleeps.
@@ -366,9 +364,7 @@ void CRemoteConnect::RefuseLater(std::deque<OnReply> waiting, const wxString& re
 {
 	const auto refuse = m_lateResults.Guard([waiting = std::move(waiting), reason] {
 		for (const OnReply& onReply : waiting) {
-			if (onReply) {
-				onReply(Failure(reason));
-			}
+			onReply(Failure(reason));
 		}
 	});
 	RunOnMainThread(refuse);

@@ -111,7 +111,7 @@ private:
 	wxString m_password;
 	wxString m_address; ///< of the host
 	wxString m_loginMessage;
-	std::deque<OnReply> m_waiting; ///< in the order of the requests; empty for who doesn't care
+	std::deque<OnReply> m_waiting; ///< in the order of the requests
 	CLoopTimer m_patience{[this] { OnSilence(); }};
 
 	uint64_t m_challenge = 0; ///< of the present try

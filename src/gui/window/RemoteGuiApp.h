@@ -36,7 +36,7 @@ private:
 		void operator()(CRemoteConnect* connection) const { connection->InternalDestroy(); }
 	};
 
-	bool AskForLogin(const wxString& state = {});
+	bool AskForLogin(const wxString& state);
 	void StartLogin(const CoreLogin& login);
 	bool LogInToOwnDaemon();
 	void FollowOwnDaemon();

@@ -186,7 +186,7 @@ TEST_F(RemoteConnect, EachReplyGoesToWhoAskedForIt)
 	std::vector<int> replies;
 	const auto remember = [&](const CECPacket& reply) { replies.push_back(reply.GetOpCode()); };
 	connection->SendRequest(CECPacket(EC_OP_GET_UPDATE), remember);
-	connection->SendRequest(CECPacket(EC_OP_NOOP), {});
+	connection->SendRequest(CECPacket(EC_OP_NOOP), [](const CECPacket&) {});
 	connection->SendRequest(CECPacket(EC_OP_GET_LOG), remember);
 	EXPECT_TRUE(loop.RunUntil([&] { return replies.size() == 2; }));
 	EXPECT_EQ(replies, (std::vector<int>{EC_OP_GET_UPDATE, EC_OP_GET_LOG}));
