@@ -3,13 +3,12 @@
 #include <algorithm>
 
 #include "gui/mirror/Mirror.h"
-#include "gui/mirror/TakeDest.h"
+#include "gui/mirror/TakeTag.h"
 
 namespace {
 
 void TakeFriend(const CECTag& tag, CFriend& entry)
 {
-	entry.id = static_cast<uint32_t>(tag.GetInt());
 	tag.AssignIfExist(EC_TAG_FRIEND_NAME, entry.name);
 	tag.AssignIfExist(EC_TAG_FRIEND_HASH, entry.userHash);
 	TakeDest(tag, EC_TAG_FRIEND_DEST, entry.dest);
@@ -64,7 +63,5 @@ void CFriendListRem::SetFriendSlot(const CFriend& entry, bool hasSlot)
 
 std::size_t CFriendListRem::ProcessUpdate(const CECTag& friends, MirrorChanges& changes)
 {
-	return TakeAnswer(
-	    friends, changes.friends, [](uint16_t name) { return name == EC_TAG_FRIEND; },
-	    [](const CECTag& /*tag*/) { return std::make_unique<CFriend>(); }, TakeFriend);
+	return TakeAnswer(friends, changes.friends, EC_TAG_FRIEND, TakeFriend);
 }

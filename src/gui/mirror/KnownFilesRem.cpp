@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "data/CodeTexts.h"
+#include "gui/mirror/TakeTag.h"
 #include "libs/common/Format.h"
 #include "libs/ec/cpp/ECBody.h"
 
@@ -47,7 +48,6 @@ uint8_t ReadRating(const CECTag& tag)
 
 void TakeFile(const CECTag& tag, CKnownFile& file)
 {
-	file.id = static_cast<uint32_t>(tag.GetInt());
 	tag.AssignIfExist(EC_TAG_PARTFILE_HASH, file.hash);
 	if (const CECTag* const name = tag.GetTagByName(EC_TAG_PARTFILE_NAME)) {
 		file.SetName(name->GetStringData());
@@ -90,9 +90,7 @@ void TakeCounts(const CECTag& tag, CPartFile& file)
 
 void TakeState(const CECTag& tag, CPartFile& file)
 {
-	if (const CECTag* const status = tag.GetTagByName(EC_TAG_PARTFILE_STATUS)) {
-		file.status = static_cast<PartFileStatus>(status->GetInt());
-	}
+	TakeCode(tag, EC_TAG_PARTFILE_STATUS, file.status);
 	tag.AssignIfExist(EC_TAG_PARTFILE_STOPPED, file.isStopped);
 	tag.AssignIfExist(EC_TAG_PARTFILE_SHARED, file.isShared);
 	TakePriority(tag, EC_TAG_PARTFILE_PRIO, file.downPriority, file.isAutoDownPriority);

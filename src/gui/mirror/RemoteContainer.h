@@ -53,7 +53,7 @@ protected:
 	/// names those that are gone.
 	/// @param isItem whether a tag of this name is one of our objects
 	/// @param make a new object for its tag, as a std::unique_ptr<T>
-	/// @param update takes what the tag tells; when it throws, the object keeps what it had before
+	/// @param update takes what the tag tells; when it throws, the rest of the object stays as it was
 	/// @return how many objects are new
 	template <typename IsItem, typename Make, typename Update>
 	std::size_t TakeAnswer(
@@ -73,6 +73,7 @@ protected:
 			item.answer = m_answer;
 			if (isNew) {
 				item.object = make(tag);
+				item.object->id = static_cast<uint32_t>(id);
 				++newCount;
 			}
 			if (isNew || !tag.GetChildren().empty()) {
@@ -86,6 +87,15 @@ protected:
 			ForgetOthers(m_answer, touched);
 		}
 		return newCount;
+	}
+	/// The same where all objects are made alike.
+	/// @param name of their tags
+	template <typename Update>
+	std::size_t TakeAnswer(const CECTag& answer, MirrorChanges::Ids& touched, ECTagName name, Update update)
+	{
+		return TakeAnswer(
+		    answer, touched, [name](uint16_t tag) { return tag == name; },
+		    [](const CECTag& /*tag*/) { return std::make_unique<T>(); }, update);
 	}
 
 private:

@@ -6,6 +6,7 @@
 #include <wx/intl.h>
 
 #include "gui/mirror/Mirror.h"
+#include "gui/mirror/TakeTag.h"
 
 namespace {
 
@@ -46,7 +47,6 @@ CSearchListRem::Progress ReadProgress(SearchPlace kind, uint64_t value)
 
 void TakeResult(const CECTag& tag, CSearchFile& result)
 {
-	result.id = static_cast<uint32_t>(tag.GetInt());
 	if (const CECTag* const name = tag.GetTagByName(EC_TAG_PARTFILE_NAME)) {
 		result.SetName(name->GetStringData());
 	}
@@ -55,25 +55,20 @@ void TakeResult(const CECTag& tag, CSearchFile& result)
 	tag.AssignIfExist(EC_TAG_PARTFILE_SOURCE_COUNT, result.sourceCount);
 	tag.AssignIfExist(EC_TAG_PARTFILE_SOURCE_COUNT_XFER, result.completeSourceCount);
 	tag.AssignIfExist(EC_TAG_SEARCHFILE_PARENT, result.parent);
-	if (const CECTag* const status = tag.GetTagByName(EC_TAG_PARTFILE_STATUS)) {
-		result.status = static_cast<FoundFileState>(status->GetInt());
-	}
+	TakeCode(tag, EC_TAG_PARTFILE_STATUS, result.status);
 }
 
 } // namespace
 
 void CSearchResults::ProcessUpdate(const CECTag& answer, MirrorChanges& changes)
 {
-	TakeAnswer(
-	    answer, changes.results, [](uint16_t name) { return name == EC_TAG_SEARCHFILE; },
-	    [](const CECTag& /*tag*/) { return std::make_unique<CSearchFile>(); },
-	    [this](const CECTag& tag, CSearchFile& result) {
-		    const uint32_t parentBefore = result.parent;
-		    TakeResult(tag, result);
-		    if (CSearchFile* const parent = Get(result.parent); result.parent != parentBefore && parent) {
-			    parent->children.push_back(result.id);
-		    }
-	    });
+	TakeAnswer(answer, changes.results, EC_TAG_SEARCHFILE, [this](const CECTag& tag, CSearchFile& result) {
+		const uint32_t parentBefore = result.parent;
+		TakeResult(tag, result);
+		if (CSearchFile* const parent = Get(result.parent); result.parent != parentBefore && parent) {
+			parent->children.push_back(result.id);
+		}
+	});
 }
 
 MirrorChanges::Ids CSearchResults::UpdateStatus(

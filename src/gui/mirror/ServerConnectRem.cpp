@@ -3,7 +3,7 @@
 #include <wx/intl.h>
 
 #include "gui/mirror/Mirror.h"
-#include "gui/mirror/TakeDest.h"
+#include "gui/mirror/TakeTag.h"
 
 void CServerConnectRem::Connect()
 {

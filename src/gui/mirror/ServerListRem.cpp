@@ -3,6 +3,7 @@
 #include <wx/intl.h>
 
 #include "gui/mirror/Mirror.h"
+#include "gui/mirror/TakeTag.h"
 
 namespace {
 
@@ -16,7 +17,6 @@ void TakeAddress(const CECTag& tag, CServer& server)
 
 void TakeServer(const CECTag& tag, CServer& server)
 {
-	server.id = static_cast<uint32_t>(tag.GetInt());
 	tag.AssignIfExist(EC_TAG_SERVER_NAME, server.name);
 	tag.AssignIfExist(EC_TAG_SERVER_DESC, server.description);
 	tag.AssignIfExist(EC_TAG_SERVER_VERSION, server.version);
@@ -26,19 +26,16 @@ void TakeServer(const CECTag& tag, CServer& server)
 	tag.AssignIfExist(EC_TAG_SERVER_FILES, server.files);
 	tag.AssignIfExist(EC_TAG_SERVER_FAILED, server.failedCount);
 	tag.AssignIfExist(EC_TAG_SERVER_STATIC, server.isStatic);
-	if (const CECTag* const priority = tag.GetTagByName(EC_TAG_SERVER_PRIO)) {
-		server.priority = static_cast<CServer::Priority>(priority->GetInt());
-	}
+	TakeCode(tag, EC_TAG_SERVER_PRIO, server.priority);
 	TakeAddress(tag, server); // last, since it may be none that we can use
 }
 
 } // namespace
 
-void CServerListRem::AddServer(const wxString& address, const wxString& name, OnRefused onRefused)
+void CServerListRem::AddServer(const wxString& address, const wxString& name)
 {
 	m_mirror.Do(
-	    {EC_OP_SERVER_ADD, {CECTag(EC_TAG_SERVER_ADDRESS, address), CECTag(EC_TAG_SERVER_NAME, name)}},
-	    std::move(onRefused));
+	    {EC_OP_SERVER_ADD, {CECTag(EC_TAG_SERVER_ADDRESS, address), CECTag(EC_TAG_SERVER_NAME, name)}});
 }
 
 void CServerListRem::RemoveServer(const CServer& server)
@@ -69,7 +66,5 @@ void CServerListRem::UpdateServerMetFromURL(const wxString& url)
 
 std::size_t CServerListRem::ProcessUpdate(const CECTag& servers, MirrorChanges& changes)
 {
-	return TakeAnswer(
-	    servers, changes.servers, [](uint16_t name) { return name == EC_TAG_SERVER; },
-	    [](const CECTag& /*tag*/) { return std::make_unique<CServer>(); }, TakeServer);
+	return TakeAnswer(servers, changes.servers, EC_TAG_SERVER, TakeServer);
 }

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <functional>
-
 #include "gui/mirror/RemoteContainer.h"
 #include "gui/mirror/Server.h"
 
@@ -10,13 +8,11 @@ class CMirror;
 /// The servers that the daemon knows, and what the user does with them.
 class CServerListRem : public CRemoteContainer<CServer> {
 public:
-	using OnRefused = std::function<void(const wxString& reason)>;
-
 	explicit CServerListRem(CMirror& mirror) : m_mirror(mirror) {}
 
 	/// @param address a destination or a host name
 	/// @param name may be empty: the daemon makes one then
-	void AddServer(const wxString& address, const wxString& name, OnRefused onRefused = {});
+	void AddServer(const wxString& address, const wxString& name);
 	void RemoveServer(const CServer& server);
 	void SetServerPrio(const CServer& server, CServer::Priority priority);
 	void SetStaticServer(const CServer& server, bool isStatic);

@@ -1,16 +1,8 @@
 #include "gui/mirror/UpDownClientListRem.h"
 
-#include "gui/mirror/TakeDest.h"
+#include "gui/mirror/TakeTag.h"
 
 namespace {
-
-template <typename Code>
-void TakeCode(const CECTag& tag, ECTagName name, Code& code)
-{
-	if (const CECTag* const told = tag.GetTagByName(name)) {
-		code = static_cast<Code>(told->GetInt());
-	}
-}
 
 /// A peer's parts belong to the file that is named beside them, or was named last.
 void TakeParts(const CECTag& tag, ECTagName file, uint32_t& fileId, ECTagName name, PeerParts& parts)
@@ -90,14 +82,10 @@ void TakeUpload(const CECTag& tag, CUpDownClient& client)
 
 std::size_t CUpDownClientListRem::ProcessUpdate(const CECTag& clients, MirrorChanges& changes)
 {
-	return TakeAnswer(
-	    clients, changes.clients, [](uint16_t name) { return name == EC_TAG_CLIENT; },
-	    [](const CECTag& /*tag*/) { return std::make_unique<CUpDownClient>(); },
-	    [](const CECTag& tag, CUpDownClient& client) {
-		    client.id = static_cast<uint32_t>(tag.GetInt());
-		    TakeIdentity(tag, client);
-		    TakeProgram(tag, client);
-		    TakeDownload(tag, client);
-		    TakeUpload(tag, client);
-	    });
+	return TakeAnswer(clients, changes.clients, EC_TAG_CLIENT, [](const CECTag& tag, CUpDownClient& client) {
+		TakeIdentity(tag, client);
+		TakeProgram(tag, client);
+		TakeDownload(tag, client);
+		TakeUpload(tag, client);
+	});
 }

@@ -13,3 +13,12 @@ inline void TakeDest(const CECTag& tag, ECTagName name, CI2PAddress& dest)
 		LOG_DEBUG(LogCategory::ExternalConnect, error.what());
 	}
 }
+
+/// Stores a value of an enumeration, if it is told.
+template <typename Code>
+void TakeCode(const CECTag& tag, ECTagName name, Code& code)
+{
+	if (const CECTag* const told = tag.GetTagByName(name)) {
+		code = static_cast<Code>(told->GetInt());
+	}
+}
