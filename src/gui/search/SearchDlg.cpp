@@ -250,7 +250,8 @@ void CSearchDlg::OnBnClickedStart()
 		return; // Enter has the same effect as the button
 	}
 	const wxString text = m_form.GetText();
-	if (!m_form.GetType()) {
+	const std::optional<SearchPlace> type = m_form.GetType();
+	if (!type) {
 		LaunchUrl(GenWebSearchUrl(text));
 		return;
 	}
@@ -265,21 +266,14 @@ void CSearchDlg::OnBnClickedStart()
 		return;
 	}
 	const auto now = std::chrono::steady_clock::now();
-	if (m_form.GetType() == KadSearch || now - m_lastStart > LEAST_PAUSE) {
+	if (*type == KadSearch || now - m_lastStart > LEAST_PAUSE) {
 		m_lastStart = now;
-		StartNewSearch();
+		StartNewSearch(*type, text);
 		FindWindow(IDW_SEARCH_START)->Disable(); // until the daemon answers: a double click is one search
 	}
 }
 
-void CSearchDlg::StartNewSearch()
-{
-	if (const std::optional<SearchPlace> type = m_form.GetType()) {
-		Start(*type, m_form.GetText());
-	}
-}
-
-void CSearchDlg::Start(SearchPlace type, const wxString& text)
+void CSearchDlg::StartNewSearch(SearchPlace type, const wxString& text)
 {
 	CSearchParams params = m_form.GetParams();
 	params.text = text;
@@ -307,7 +301,7 @@ void CSearchDlg::CreateResultTab(uint32_t search, SearchPlace type, const CSearc
 	const CSearchListCtrl* shown = GetShownList();
 	auto* list = new CSearchListCtrl(m_results, m_mirror, search,
 	    {.getCategory = [this] { return m_form.GetCategory(); },
-	        .searchFor = [this](const wxString& words) { Start(LocalSearch, words); },
+	        .searchFor = [this](const wxString& words) { StartNewSearch(LocalSearch, words); },
 	        .shareLayout = [this](const CSearchListCtrl& changed) { ShareLayout(changed); }});
 	if (shown != nullptr) {
 		list->SetLayout(shown->GetLayout());
@@ -356,8 +350,9 @@ void CSearchDlg::UpdateTab(std::size_t tab)
 	}
 	const ConnectionState& state = m_mirror.serverconnect.GetState();
 	if (!isRunning && search.advice.empty()) {
-		search.advice = isCurrent ? GetAdvice(search.type, state)
-		                          : _("This search was cut off before it had found anything. Start it again.");
+		search.advice = isCurrent
+		                    ? GetAdvice(search.type, state)
+		                    : _("This search was cut off before it had found anything. Start it again.");
 	}
 	if (hiddenCount > 0) {
 		list.SetEmptyText(_("The filter hides all that was found."));

@@ -20,8 +20,8 @@ class CSearchDlg : public wxPanel, private CObserver<MirrorChanges> {
 public:
 	CSearchDlg(wxWindow* parent, CMirror& mirror);
 
-	/// Searches for what the page says.
-	void StartNewSearch();
+	/// With the other parameters that the page says.
+	void StartNewSearch(SearchPlace type, const wxString& text);
 
 private:
 	void MakeControls();
@@ -34,7 +34,6 @@ private:
 	void OnBnClickedClear();
 	void OnFilterChanged();
 	void OnSearchClosing(std::size_t tab);
-	void Start(SearchPlace type, const wxString& text);
 	void CreateResultTab(uint32_t search, SearchPlace type, const CSearchParams& params);
 
 	void TakeSettings();

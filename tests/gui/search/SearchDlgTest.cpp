@@ -42,9 +42,9 @@ protected:
 		return core.Answer(EC_OP_SEARCH_START, CECPacket(EC_OP_STRINGS));
 	}
 	/// The button does nothing so soon after the last time.
-	void StartAnother()
+	void StartAnother(SearchPlace type = LocalSearch)
 	{
-		static_cast<CSearchDlg*>(window.GetFrame().GetChildren().front())->StartNewSearch();
+		static_cast<CSearchDlg*>(window.GetFrame().GetChildren().front())->StartNewSearch(type, "old");
 		core.Answer(EC_OP_SEARCH_START, CECPacket(EC_OP_STRINGS));
 	}
 	void TellResults(std::vector<CECTag> results)
@@ -76,7 +76,6 @@ TEST_F(SearchDlg, ASearchHasATabWithItsResults)
 TEST_F(SearchDlg, TheDaemonHearsWhenASearchIsStoppedOrItsTabClosed)
 {
 	for (const int button : {IDW_SEARCH_STOP, IDW_SEARCH_CLEAR}) {
-		Type(IDW_SEARCH_NAME, "music");
 		StartAnother();
 		window.Press(button);
 		EXPECT_EQ(core.TakeLast().GetOpCode(), EC_OP_SEARCH_STOP);
@@ -361,7 +360,7 @@ TEST_F(SearchDlg, OnlyTheRunningSearchInKadIsMarked)
 	window.Get<wxChoice>(IDW_SEARCH_TYPE).SetStringSelection("Kad");
 	Start("old");
 	EXPECT_TRUE(Title().Contains("!old")) << Title();
-	StartAnother();
+	StartAnother(KadSearch);
 	EXPECT_FALSE(Title().Contains("!")) << Title();
 
 	const auto& tabs = window.Get<CVarkNotebook>(IDW_SEARCH_RESULTS);
