@@ -18,6 +18,7 @@
 
 namespace {
 
+constexpr wxWindowID IDW_CONNECTIONS_BOX = 10092;
 constexpr wxWindowID IDW_CONNECTIONS_TEXT = 10093;
 
 struct Curve {
@@ -44,7 +45,8 @@ const Look& GetLook(GraphKind kind)
 	    {"uloadScope", wxTRANSLATE("kB/s"), 1,
 	        {{{10089, SESSION, 7}, {10088, RUNNING, 6}, {10087, CURRENT, 5}}}},
 	    {"otherScope", "", 0,
-	        {{{10094, wxTRANSLATE("Active uploads"), 10}, {10092, wxTRANSLATE("Active connections (1:1)"), 8},
+	        {{{10094, wxTRANSLATE("Active uploads"), 10},
+	            {IDW_CONNECTIONS_BOX, wxTRANSLATE("Active connections (1:1)"), 8},
 	            {10091, wxTRANSLATE("Active downloads"), 9}}}},
 	    {"kadScope", "Nodes", 0, {{{10085, SESSION, 14}, {10084, RUNNING, 13}, {10083, CURRENT, 12}}}},
 	}};
@@ -73,8 +75,8 @@ layout::CPiece MakeKey(const Curve& curve)
 	using namespace layout;
 	const auto makeBox = [id = curve.box](
 	                         wxWindow* parent) { return new CColorFrameCtrl(parent, id, 20, 14); };
-	return Side({Own(makeBox),
-	    Text(wxGetTranslation(curve.text), curve.box == 10092 ? IDW_CONNECTIONS_TEXT : wxID_ANY)});
+	return Side({Own(makeBox), Text(wxGetTranslation(curve.text),
+	                               curve.box == IDW_CONNECTIONS_BOX ? IDW_CONNECTIONS_TEXT : wxID_ANY)});
 }
 
 } // namespace

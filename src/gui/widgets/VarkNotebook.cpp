@@ -22,7 +22,7 @@ CVarkNotebook::CVarkNotebook(wxWindow* parent, wxWindowID id, const wxPoint& pos
 	Bind(wxEVT_MOTION, &CVarkNotebook::OnMotion, this);
 	BindCommand(*this, wxEVT_MENU, MP_CLOSE_TAB, [this] { DeletePage(static_cast<size_t>(GetSelection())); });
 	BindCommand(*this, wxEVT_MENU, MP_CLOSE_ALL_TABS, [this] { DeleteAllPages(); });
-	Bind(wxEVT_MENU, &CVarkNotebook::OnCloseOtherTabs, this, MP_CLOSE_OTHER_TABS);
+	BindCommand(*this, wxEVT_MENU, MP_CLOSE_OTHER_TABS, [this] { CloseOtherTabs(); });
 }
 
 void CVarkNotebook::SetPictures(std::initializer_list<wxBitmapBundle> pictures)
@@ -155,7 +155,7 @@ void CVarkNotebook::OnMotion(wxMouseEvent& event)
 	}
 }
 
-void CVarkNotebook::OnCloseOtherTabs(wxCommandEvent& /*event*/)
+void CVarkNotebook::CloseOtherTabs()
 {
 	const wxWindow* kept = GetCurrentPage();
 	for (size_t i = GetPageCount(); i > 0; --i) {

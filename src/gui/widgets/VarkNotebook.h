@@ -46,9 +46,9 @@ private:
 	void OnLeftDown(wxMouseEvent& event);
 	void OnLeftUp(wxMouseEvent& event);
 	void OnMotion(wxMouseEvent& event);
-	void OnCloseOtherTabs(wxCommandEvent& event);
+	void CloseOtherTabs();
 
-	/// The tab whose picture is there, or wxNOT_FOUND.
+	// Or wxNOT_FOUND.
 	[[nodiscard]] int GetTabNear(const wxPoint& position) const;
 	[[nodiscard]] int GetTabByPicture(const wxPoint& position) const;
 	void Tell(wxEventType type, int page);
