@@ -123,8 +123,7 @@ void CMainToolbar::ShowAll()
 		m_later.CallAfter(std::chrono::milliseconds(200));
 		return;
 	}
-	ShowActionOnTool();
-	ShowNetworks();
+	ShowState();
 }
 
 void CMainToolbar::Create()
@@ -139,16 +138,13 @@ void CMainToolbar::Create()
 	    (m_isVertical ? wxTB_VERTICAL : wxTB_HORIZONTAL) | wxTB_TEXT | wxTB_FLAT, wxID_ANY, "toolbar");
 	m_toolbar->SetToolBitmapSize(wxSize(PICTURE_SIZE, PICTURE_SIZE));
 	Fill();
-	m_toolbar->Realize();
+	ShowState();
 	ShowPage(m_page);
-	ShowActionOnTool();
-	ShowNetworks();
 }
 
 void CMainToolbar::Fill()
 {
-	m_toolbar->AddTool(IDT_CONNECT, GetActionLabel(*m_toolbar, m_action),
-	    GetPicture(LookOf(m_action).picture, PICTURE_SIZE));
+	m_toolbar->AddTool(IDT_CONNECT, "", GetPicture(LookOf(m_action).picture, PICTURE_SIZE));
 	m_toolbar->AddSeparator();
 	for (std::size_t i = 0; i < PAGE_TOOLS.size(); ++i) {
 		const PageTool& tool = PAGE_TOOLS.at(i);
@@ -177,20 +173,15 @@ void CMainToolbar::ShowAction(ConnectAction action)
 	}
 }
 
-void CMainToolbar::ShowActionOnTool()
+void CMainToolbar::ShowState()
 {
 	const ActionLook look = LookOf(m_action);
 	m_toolbar->FindById(IDT_CONNECT)->SetLabel(GetActionLabel(*m_toolbar, m_action));
 	m_toolbar->SetToolShortHelp(IDT_CONNECT, CFormat("%s (Alt+0)") % wxGetTranslation(look.tip));
 	m_toolbar->SetToolNormalBitmap(IDT_CONNECT, GetPicture(look.picture, PICTURE_SIZE));
-	m_toolbar->Realize();
-}
-
-void CMainToolbar::ShowNetworks()
-{
-	const bool isAnyOn = CPreferences::ConnectToED2K || CPreferences::ConnectToKad;
 	m_toolbar->FindById(IDT_NETWORKS)->SetLabel(NameOfNetworks());
 	m_toolbar->Realize();
+	const bool isAnyOn = CPreferences::ConnectToED2K || CPreferences::ConnectToKad;
 	m_toolbar->EnableTool(IDT_NETWORKS, isAnyOn);
 	m_toolbar->EnableTool(IDT_CONNECT, isAnyOn);
 }

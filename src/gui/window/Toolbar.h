@@ -48,8 +48,7 @@ public:
 private:
 	void Fill();
 	void ShowAll();
-	void ShowActionOnTool();
-	void ShowNetworks();
+	void ShowState(); ///< the action, and the networks
 	void PlaceArrow() const;
 
 	wxFrame& m_frame;
