@@ -26,7 +26,7 @@ wxString AskForFileName(
 	CNameDialog dialog(parent, question, title, oldName);
 	const wxSize least = dialog.GetSize();
 	const int most = std::max(least.x, wxGetTopLevelParent(parent)->GetSize().x);
-	const int wanted = dialog.GetTextExtent(oldName).x + dialog.FromDIP(MARGINS);
+	const int wanted = dialog.GetTextExtent(oldName).x + MARGINS;
 	dialog.SetSize(std::clamp(wanted, least.x, most), least.y);
 	dialog.CentreOnParent();
 	return dialog.ShowModal() == wxID_OK ? dialog.GetValue() : wxString();

@@ -171,7 +171,7 @@ CPiece Gauge(wxWindowID id)
 	constexpr int LEAST_WIDTH = 10; // the toolkit's would make windows wider than small screens
 	return Control(Kind::FIELD, [=](wxWindow* parent) {
 		auto* gauge = new wxGauge(parent, id, 100);
-		gauge->SetMinSize(wxSize(gauge->FromDIP(LEAST_WIDTH), wxDefaultCoord));
+		gauge->SetMinSize(wxSize(LEAST_WIDTH, wxDefaultCoord));
 		return gauge;
 	});
 }

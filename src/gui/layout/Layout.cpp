@@ -20,7 +20,7 @@ namespace layout {
 
 namespace {
 
-// In pixels at the standard scale.
+// In pixels, which the toolkit scales.
 constexpr int SMALL_GAP = 6;
 constexpr int WIDE_GAP = 12;
 constexpr int INDENT = 20;
@@ -118,7 +118,7 @@ private:
 /// Lines in one window, one below the other.
 class CArrangement {
 public:
-	CArrangement(const std::vector<CLine>& lines, const Place& place) : m_parent(*place.parent)
+	CArrangement(const std::vector<CLine>& lines, const Place& place)
 	{
 		const auto* frame = dynamic_cast<const wxStaticBox*>(place.parent);
 		wxString above = frame == nullptr ? wxString() : frame->GetLabelText();
@@ -128,7 +128,7 @@ public:
 			for (const CPiece& piece : line.pieces) {
 				wxSizerItem* item = row.items.emplace_back(Make(piece, place));
 				item->SetFlag(GetUpright(piece, IsLineTall(line)) | wxLEFT);
-				item->SetBorder(piece.GetPlan().isIndented ? Scale(INDENT) : 0);
+				item->SetBorder(piece.GetPlan().isIndented ? INDENT : 0);
 				if (piece.GetPlan().kind < Kind::OWN) { // else it has named its own
 					AddControls(*item, controls);
 				}
@@ -146,10 +146,10 @@ public:
 		auto* sizer = new wxBoxSizer(wxVERTICAL);
 		for (size_t i = 0; i < m_rows.size(); ++i) {
 			const Row& row = m_rows[i];
-			const int margin = IsTouching(row.line, edge) ? 0 : Scale(edge);
+			const int margin = IsTouching(row.line, edge) ? 0 : int{edge};
 			const bool isInset = !IsLineApart(row.line) && row.line.pieces.front().GetPlan().kind < Kind::OWN;
 			const int side = isInset ? margin + inset : margin;
-			const int above = i == 0 ? margin : Scale(GetGap(m_rows[i - 1].line, row.line));
+			const int above = i == 0 ? margin : GetGap(m_rows[i - 1].line, row.line);
 			auto* framed = new wxBoxSizer(wxHORIZONTAL);
 			framed->Add(ArrangeRow(row), wxSizerFlags(1).Expand().Border(wxLEFT | wxRIGHT, side));
 			sizer->Add(framed, wxSizerFlags(IsLineTall(row.line)).Expand().Border(wxTOP, above));
@@ -175,8 +175,6 @@ private:
 		std::vector<wxSizerItem*> items;
 	};
 
-	[[nodiscard]] int Scale(int pixels) const { return m_parent.FromDIP(pixels); }
-
 	/// Rows with frames stand for themselves.
 	wxSizer* MakeCell(const Row& row, size_t column)
 	{
@@ -197,7 +195,7 @@ private:
 				int top = 0;
 				int other = 0;
 				frame->GetStaticBox()->GetBordersForSizer(&top, &other);
-				return other + Scale(SMALL_GAP);
+				return other + SMALL_GAP;
 			}
 		}
 		return 0;
@@ -214,13 +212,12 @@ private:
 			item->SetProportion(isFilling ? 1 : 0);
 			wxSizer* cell = MakeCell(row, i);
 			cell->Add(item);
-			const int gap = i == 0 ? 0 : Scale(GetGap(row.line.pieces[i - 1], piece));
+			const int gap = i == 0 ? 0 : GetGap(row.line.pieces[i - 1], piece);
 			sizer->Add(cell, wxSizerFlags(row.IsGrowing(i)).Expand().Border(wxLEFT, gap));
 		}
 		return sizer;
 	}
 
-	wxWindow& m_parent;
 	std::vector<Row> m_rows;
 	std::vector<std::shared_ptr<CCell::Column>> m_columns;
 };
@@ -229,7 +226,7 @@ private:
 class CFrame : public CNoLabel<wxStaticBox> {
 	using CNoLabel::CNoLabel;
 
-	wxSize DoGetBestSize() const override { return GetTextExtent(GetLabelText()) + FromDIP(wxSize(12, 0)); }
+	wxSize DoGetBestSize() const override { return GetTextExtent(GetLabelText()) + wxSize(12, 0); }
 };
 
 /// It scrolls sideways and never up or down, as its lists do that themselves.
@@ -295,7 +292,7 @@ CPiece MakeSide(const std::vector<CPiece>& pieces, bool isApart = false)
 			wxSizerItem* item = Make(pieces[i], place);
 			item->SetProportion(IsWide(pieces[i]) ? 1 : 0);
 			item->SetFlag(GetUpright(pieces[i], isTall) | wxLEFT);
-			item->SetBorder(i == 0 ? 0 : place.parent->FromDIP(GetGap(pieces[i - 1], pieces[i])));
+			item->SetBorder(i == 0 ? 0 : GetGap(pieces[i - 1], pieces[i]));
 			sizer->Add(item);
 			AddControls(*item, controls);
 		}
@@ -317,7 +314,7 @@ CPiece MakeSplit(wxWindowID id, const CPiece& first, const CPiece& second, wxSpl
 		constexpr int LEAST_PANE = 20;
 		auto* splitter =
 		    new wxSplitterWindow(place.parent, id, wxDefaultPosition, wxDefaultSize, wxSP_LIVE_UPDATE);
-		splitter->SetMinimumPaneSize(splitter->FromDIP(LEAST_PANE));
+		splitter->SetMinimumPaneSize(LEAST_PANE);
 		splitter->SetSashGravity(0.5);
 		wxWindow* firstPane = MakePane(splitter, first);
 		wxWindow* secondPane = MakePane(splitter, second);
@@ -394,7 +391,7 @@ std::function<CPiece(std::initializer_list<CLine>)> Group(const wxString& title)
 			auto* box = new CFrame(place.parent, wxID_ANY, title);
 			auto* sizer = new wxStaticBoxSizer(box, wxVERTICAL);
 			sizer->Add(CArrangement(copy, {box, {}}).Arrange(NO_EDGE),
-			    wxSizerFlags(1).Expand().Border(wxALL, box->FromDIP(SMALL_GAP)));
+			    wxSizerFlags(1).Expand().Border(wxALL, SMALL_GAP));
 			return new wxSizerItem(sizer);
 		};
 		CPiece::Plan plan = PlanLines(copy, make);

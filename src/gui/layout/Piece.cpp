@@ -138,7 +138,7 @@ CPiece CPiece::Least(int width, int height) &&
 	return std::move(*this).With([width, height](wxWindow& control) {
 		AdaptToDesktop(control, [&control, width, height] {
 			wxSize size = control.GetBestSize();
-			size.IncTo(control.FromDIP(wxSize(width, height)));
+			size.IncTo(wxSize(width, height));
 			control.SetMinSize(size);
 		});
 	});

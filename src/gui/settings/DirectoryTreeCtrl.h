@@ -20,7 +20,7 @@ public:
 
 protected:
 	/// Not that of all folders.
-	[[nodiscard]] wxSize DoGetBestSize() const override { return FromDIP(wxSize(300, 200)); }
+	[[nodiscard]] wxSize DoGetBestSize() const override { return {300, 200}; }
 	[[nodiscard]] wxString GetSpokenText(const wxTreeItemId& item) const override;
 
 private:

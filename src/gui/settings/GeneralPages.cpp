@@ -339,7 +339,7 @@ void PreferencesEventsTab(wxWindow* page, CMirror& /*mirror*/)
 	const auto makeList = [&](wxWindow* parent) {
 		auto* list = new wxListBox(parent, IDW_EVENT_LIST, wxDefaultPosition, wxDefaultSize, names);
 		AdaptToDesktop(*list, [list, lines = static_cast<int>(names.size())] {
-			list->SetMinSize(wxSize(-1, (list->GetCharHeight() + list->FromDIP(8)) * lines));
+			list->SetMinSize(wxSize(-1, (list->GetCharHeight() + 8) * lines));
 		});
 		return list;
 	};

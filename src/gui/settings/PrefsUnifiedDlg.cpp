@@ -194,8 +194,8 @@ wxWindow* PrefsUnifiedDlg::MakePageList(wxWindow* parent)
 		}
 		wxRect last;
 		m_pageList->GetItemRect(m_pageList->GetItemCount() - 1, last);
-		m_pageList->SetColumnWidth(0, widest + FromDIP(PICTURE_AND_MARGINS));
-		m_pageList->SetMinSize({m_pageList->GetColumnWidth(0), last.GetBottom() + FromDIP(5)});
+		m_pageList->SetColumnWidth(0, widest + PICTURE_AND_MARGINS);
+		m_pageList->SetMinSize({m_pageList->GetColumnWidth(0), last.GetBottom() + 5});
 	});
 	return m_pageList;
 }
@@ -219,7 +219,7 @@ wxWindow* PrefsUnifiedDlg::MakePages(wxWindow* parent)
 wxWindow* PrefsUnifiedDlg::MakePage(const PrefsPage& page)
 {
 	constexpr int SCROLL_STEP = 10;
-	const wxSize aroundPages = FromDIP(wxSize(220, 130));
+	const wxSize aroundPages(220, 130);
 	auto* window = new CScrolledPage(m_pages);
 	page.builder(window, m_mirror);
 	window->SetScrollRate(SCROLL_STEP, SCROLL_STEP);
@@ -272,9 +272,8 @@ void PrefsUnifiedDlg::Open()
 			self->ShowFilled();
 		}
 	};
-	m_mirror.preferences.LoadRemote(onLoaded, [](const wxString& reason) {
-		AddLogLine(reason + " (" + _("Preferences") + ")", LOG_CRITICAL);
-	});
+	m_mirror.preferences.LoadRemote(onLoaded,
+	    [](const wxString& reason) { AddLogLine(reason + " (" + _("Preferences") + ")", LOG_CRITICAL); });
 }
 
 void PrefsUnifiedDlg::ShowFilled()

@@ -68,7 +68,7 @@ CStatisticsDlg::CStatisticsDlg(wxWindow* parent, CMirror& mirror) : wxPanel(pare
 	};
 	const auto makeTree = [this](wxWindow* box) {
 		m_tree = new CVarkTreeCtrl(box, wxID_ANY, wxTR_HAS_BUTTONS | wxBORDER_SUNKEN);
-		m_tree->SetMinSize(FromDIP(wxSize(160, 80))); // or its open branches would push the graphs away
+		m_tree->SetMinSize(wxSize(160, 80)); // or its open branches would push the graphs away
 		return m_tree;
 	};
 	FillPart(this)({

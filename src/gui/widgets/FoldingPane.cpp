@@ -26,7 +26,7 @@ CFoldingPane::CFoldingPane(wxSplitterWindow& splitter, wxBitmapButton& button, i
 
 int CFoldingPane::GetHeadingHeight() const
 {
-	return m_button.GetBestSize().y + 2 * m_splitter.FromDIP(MARGIN);
+	return m_button.GetBestSize().y + 2 * MARGIN;
 }
 
 int CFoldingPane::GetLowestSash() const
@@ -71,7 +71,7 @@ void CFoldingPane::Show()
 
 int CFoldingPane::GetOpenSash() const
 {
-	const int usual = m_splitter.GetClientSize().y - GetHeadingHeight() - m_splitter.FromDIP(USUAL_LIST);
+	const int usual = m_splitter.GetClientSize().y - GetHeadingHeight() - USUAL_LIST;
 	const bool isPossible = m_sash >= LEAST_UPPER_PANE && m_sash <= GetLowestSash();
 	return std::max(isPossible ? m_sash : usual, LEAST_UPPER_PANE);
 }

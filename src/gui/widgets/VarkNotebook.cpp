@@ -168,10 +168,10 @@ void CVarkNotebook::CloseOtherTabs()
 /// The toolkit finds only the labels, and a tab is larger.
 int CVarkNotebook::GetTabNear(const wxPoint& position) const
 {
-	const int reach = FromDIP(16);
-	for (int distance = 0; distance <= reach; ++distance) {
+	constexpr int REACH = 16;
+	for (int distance = 0; distance <= REACH; ++distance) {
 		for (const int x : {position.x - distance, position.x + distance}) {
-			for (const int y : {position.y, position.y - reach / 2, position.y + reach / 2}) {
+			for (const int y : {position.y, position.y - REACH / 2, position.y + REACH / 2}) {
 				if (const int tab = HitTest({x, y}); tab != wxNOT_FOUND) {
 					return tab;
 				}

@@ -67,7 +67,7 @@ CEConnectDlg::CEConnectDlg(
 void CEConnectDlg::ShowState(const wxString& text)
 {
 	auto& label = *static_cast<wxStaticText*>(FindWindow(IDW_LOGIN_STATE));
-	const int width = GetClientSize().x - FromDIP(2 * EDGE);
+	const int width = GetClientSize().x - 2 * EDGE;
 	label.SetLabelText(text);
 	label.Wrap(width);
 	GetSizer()->SetSizeHints(this); // it may need more lines than before

@@ -183,7 +183,7 @@ void CStatusRow::SetLeastWidth()
 {
 	// Its pages don't count: the toolkit takes the width that their frames have for the least one.
 	wxSize least = m_least;
-	least.IncTo(wxSize(GetPlaceOf(EVENT).CalcMin().x + m_window->FromDIP(EDGES), 0));
+	least.IncTo(wxSize(GetPlaceOf(EVENT).CalcMin().x + EDGES, 0));
 	least.DecTo(GetMostContent(*m_window));
 	if (m_window->GetMinClientSize() != least) {
 		m_window->SetMinClientSize(least); // this widens a narrower window, too
@@ -193,7 +193,7 @@ void CStatusRow::SetLeastWidth()
 /// In a small place the last event and the networks matter most.
 void CStatusRow::HideWhatDoesNotFit(int width)
 {
-	const int room = width - m_window->FromDIP(EDGES);
+	const int room = width - EDGES;
 	wxSizer& row = GetPlaceOf(EVENT);
 	wxSizer& users = GetPlaceOf(USERS);
 	wxSizer& rates = GetPlaceOf(RATES);

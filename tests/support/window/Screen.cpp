@@ -93,8 +93,7 @@ void ExpectOwnNumbers(const wxWindow& window, std::set<int>& numbers)
 } // namespace
 
 TestWindow::TestWindow(const std::function<wxWindow*(wxWindow* parent)>& makePage)
-    : m_frame(new wxFrame(
-          nullptr, wxID_ANY, "Test", wxDefaultPosition, wxWindow::FromDIP(wxSize(WIDTH, HEIGHT), nullptr)))
+    : m_frame(new wxFrame(nullptr, wxID_ANY, "Test", wxDefaultPosition, wxSize(WIDTH, HEIGHT)))
 {
 	auto* sizer = new wxBoxSizer(wxVERTICAL);
 	sizer->Add(makePage(m_frame), wxSizerFlags(1).Expand());
