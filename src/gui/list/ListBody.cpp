@@ -70,7 +70,7 @@ CListBody::CListBody(CVarkListCtrl& list)
 
 void CListBody::UpdateSize()
 {
-	m_rowHeight = std::max(GetTextExtent("Hg").y + FromDIP(4), FromDIP(20));
+	m_rowHeight = std::max(GetTextExtent("Hg").y + 4, 20);
 	int width = 0;
 	for (const int column : m_list.m_layout.widths) {
 		width += std::max(0, column);
@@ -78,7 +78,7 @@ void CListBody::UpdateSize()
 	if (m_list.m_heading->HasCapture()) { // a column is dragged: no scrolling may take it from the mouse
 		width = std::max(width, CalcUnscrolledPosition(wxPoint(GetClientSize().x, 0)).x);
 	}
-	SetScrollRate(FromDIP(SCROLL_UNIT), m_rowHeight);
+	SetScrollRate(SCROLL_UNIT, m_rowHeight);
 	SetVirtualSize(width, static_cast<int>(m_rows.GetCount()) * m_rowHeight);
 }
 
@@ -101,7 +101,7 @@ void CListBody::RememberRows()
 void CListBody::DoSetSize(int x, int y, int width, int height, int flags)
 {
 	const auto getVisibility = [this](int length) {
-		return length >= 0 && length < FromDIP(LEAST_SCROLLBAR) ? wxSHOW_SB_NEVER : wxSHOW_SB_DEFAULT;
+		return length >= 0 && length < LEAST_SCROLLBAR ? wxSHOW_SB_NEVER : wxSHOW_SB_DEFAULT;
 	};
 	ShowScrollbars(getVisibility(width), getVisibility(height));
 	wxScrolledCanvas::DoSetSize(x, y, width, height, flags);
@@ -177,11 +177,10 @@ void CListBody::OnPaint(wxPaintEvent& /*event*/)
 
 void CListBody::DrawEmptyText(wxDC& dc)
 {
-	const int margin = FromDIP(CELL_MARGIN);
-	const int width = std::max(1, GetClientSize().x - 2 * margin);
+	const int width = std::max(1, GetClientSize().x - 2 * CELL_MARGIN);
 	dc.SetTextForeground(GetColour(wxSYS_COLOUR_WINDOWTEXT));
 	dc.DrawText(CWrappedText(*this, m_list.GetEmptyText(), width).Get(),
-	    CalcUnscrolledPosition(wxPoint(margin, margin)));
+	    CalcUnscrolledPosition(wxPoint(CELL_MARGIN, CELL_MARGIN)));
 }
 
 void CListBody::DrawRow(wxDC& dc, std::size_t position)
@@ -195,7 +194,7 @@ void CListBody::DrawRow(wxDC& dc, std::size_t position)
 	wxRect room = whole;
 	for (std::size_t i = 0; i < m_list.m_layout.widths.size(); ++i) {
 		room.width = std::max(0, m_list.m_layout.widths[i]);
-		const wxRect inner = wxRect(room).Deflate(FromDIP(CELL_MARGIN), 0);
+		const wxRect inner = wxRect(room).Deflate(CELL_MARGIN, 0);
 		if (inner.width > 0 && room.GetRight() >= left && room.x < left + GetClientSize().x) {
 			const wxDCClipper clipper(dc, inner);
 			CListCell cell(*this, dc, inner, text, isSelected);

@@ -56,7 +56,7 @@ void CListCell::DrawPicture(const wxBitmapBundle& picture)
 	const wxBitmap bitmap = picture.GetBitmapFor(&m_list);
 	const wxSize size = bitmap.GetLogicalSize();
 	dc.DrawBitmap(bitmap, room.x, room.y + (room.height - size.y) / 2, true);
-	Skip(size.x + m_list.FromDIP(4));
+	Skip(size.x + 4);
 }
 
 void CListCell::DrawName(const wxString& name, const wxColour& colour)

@@ -24,7 +24,7 @@ CListHeading::CListHeading(wxWindow* parent, const std::vector<wxString>& titles
 {
 	for (const wxString& title : titles) {
 		m_columns.emplace_back(title, 0, wxALIGN_NOT, wxCOL_RESIZABLE | wxCOL_SORTABLE);
-		m_columns.back().SetMinWidth(FromDIP(LEAST_WIDTH));
+		m_columns.back().SetMinWidth(LEAST_WIDTH);
 	}
 	SetColumnCount(static_cast<unsigned>(m_columns.size()));
 }
@@ -59,6 +59,6 @@ const wxHeaderColumn& CListHeading::GetColumn(unsigned int column) const
 wxSize CListHeading::DoGetBestSize() const
 {
 	wxSize size = wxHeaderCtrl::DoGetBestSize();
-	size.IncTo(wxSize(0, GetCharHeight() + FromDIP(MARGINS)));
+	size.IncTo(wxSize(0, GetCharHeight() + MARGINS));
 	return size;
 }

@@ -119,7 +119,7 @@ void CVarkListCtrl::StoreLayout() const
 /// Also of its title.
 int CVarkListCtrl::GetWidthFor(const Column& column, int value) const
 {
-	return std::max(GetTextExtent(column.title).x + FromDIP(TITLE_MARGIN), value + FromDIP(VALUE_MARGIN));
+	return std::max(GetTextExtent(column.title).x + TITLE_MARGIN, value + VALUE_MARGIN);
 }
 
 std::vector<int> CVarkListCtrl::GetFirstWidths() const
@@ -132,7 +132,7 @@ std::vector<int> CVarkListCtrl::GetFirstWidths() const
 		}
 		return widths;
 	};
-	const int room = wxDisplay(this).GetClientArea().width - FromDIP(AROUND_LIST);
+	const int room = wxDisplay(this).GetClientArea().width - AROUND_LIST;
 	return FitWidths(getWidths(GetLeastRoom), getWidths(std::identity()), room);
 }
 
@@ -157,7 +157,7 @@ void CVarkListCtrl::LeaveOldFirstWidths()
 	constexpr int OLD_MARGIN = 16;
 	for (std::size_t i = 0; i < m_columns.size(); ++i) {
 		const int given = m_columns[i].room.pixels * GetCharWidth() / STANDARD_CHAR_WIDTH;
-		const int old = std::max(given, GetTextExtent(m_columns[i].title).x) + FromDIP(OLD_MARGIN);
+		const int old = std::max(given, GetTextExtent(m_columns[i].title).x) + OLD_MARGIN;
 		const int first = m_firstWidths[i];
 		int& width = m_layout.widths[i];
 		if (width != 0 && (given > 0 ? std::abs(width) == old : std::abs(width) < first)) {

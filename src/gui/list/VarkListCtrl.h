@@ -108,7 +108,7 @@ private:
 	friend CListBody;
 
 	/// Its columns may be wider than any screen: it takes the room that there is.
-	[[nodiscard]] wxSize DoGetBestClientSize() const override { return FromDIP(wxSize(200, 80)); }
+	[[nodiscard]] wxSize DoGetBestClientSize() const override { return {200, 80}; }
 
 	/// @param change tells whether the selection is another now
 	void ChangeSelection(const std::function<bool()>& change);

@@ -20,6 +20,7 @@
 namespace {
 
 constexpr int LIST = 4711;
+constexpr int ROW_HEIGHT = 21;
 
 struct Fruit {
 	wxString name;
@@ -62,15 +63,15 @@ private:
 };
 
 /// A window with a list of fruits, which tests change as answers of the daemon would.
-class Fruits : public ::testing::Test {
+class ObjectListTest : public ::testing::Test {
 protected:
-	Fruits()
+	ObjectListTest()
 	{
 		list.Bind(wxEVT_LISTBOX, [this](wxCommandEvent&) { events += "selected "; });
 		list.Bind(wxEVT_LISTBOX_DCLICK, [this](wxCommandEvent&) { events += "opened "; });
 		list.SetItems(std::vector<RowId>{1, 2, 3});
 	}
-	~Fruits() override { EXPECT_EQ(TakeLastAssertion(), ""); }
+	~ObjectListTest() override { EXPECT_EQ(TakeLastAssertion(), ""); }
 
 	[[nodiscard]] const Fruit* Find(RowId id) const
 	{
@@ -130,7 +131,7 @@ protected:
 	void Click(int row, int modifiers = wxMOD_NONE, wxEventType down = wxEVT_LEFT_DOWN)
 	{
 		wxMouseEvent event(down);
-		event.SetPosition({5, row * GetBody().FromDIP(21) + 5});
+		event.SetPosition({5, row * ROW_HEIGHT + 5});
 		event.SetControlDown((modifiers & wxMOD_CONTROL) != 0);
 		event.SetShiftDown((modifiers & wxMOD_SHIFT) != 0);
 		GetBody().ProcessWindowEvent(event);
@@ -157,10 +158,7 @@ protected:
 	}
 
 	/// Through the toolkit.
-	void ReallyClick(int row, int button)
-	{
-		ClickAt(GetBody(), {5, row * GetBody().FromDIP(21) + 5}, button);
-	}
+	void ReallyClick(int row, int button) { ClickAt(GetBody(), {5, row * ROW_HEIGHT + 5}, button); }
 
 	EventLoop loop;
 	std::map<RowId, Fruit> fruits{{1, {"pear", 180}}, {2, {"Apple", 150}}, {3, {"quince", 300}}};
@@ -194,7 +192,7 @@ TEST(ListCell, ShortenedNamesTellEpisodesTypesAndFolders)
 	EXPECT_TRUE(shown.StartsWith("/home") && shown.EndsWith(" Valley season 3")) << shown;
 }
 
-TEST_F(Fruits, ChangedOnesMoveAndThoseThatAreGoneLeave)
+TEST_F(ObjectListTest, ChangedOnesMoveAndThoseThatAreGoneLeave)
 {
 	EXPECT_EQ(GetNames(), "Apple pear quince");
 	list.SelectItems({1, 2});
@@ -212,7 +210,7 @@ TEST_F(Fruits, ChangedOnesMoveAndThoseThatAreGoneLeave)
 	EXPECT_EQ(GetNames(), "banana Zibarte");
 }
 
-TEST_F(Fruits, EarlierOrdersDecideWhereTheLastFindsNoDifference)
+TEST_F(ObjectListTest, EarlierOrdersDecideWhereTheLastFindsNoDifference)
 {
 	Update({{4, {"fig", 150}}, {5, {"date", 180}}});
 	list.SetSorting({1});
@@ -222,7 +220,7 @@ TEST_F(Fruits, EarlierOrdersDecideWhereTheLastFindsNoDifference)
 	EXPECT_EQ(GetNames(), "fig Apple pear date quince");
 }
 
-TEST_F(Fruits, AClickOnAHeadingShowsWhatComesFirst)
+TEST_F(ObjectListTest, AClickOnAHeadingShowsWhatComesFirst)
 {
 	std::map<RowId, Fruit> many;
 	for (RowId id = 10; id < 200; ++id) {
@@ -238,7 +236,7 @@ TEST_F(Fruits, AClickOnAHeadingShowsWhatComesFirst)
 	EXPECT_EQ(list.GetSelectedItems(), std::vector<RowId>({150}));
 }
 
-TEST_F(Fruits, FamiliesStayTogetherAndGroupsApart)
+TEST_F(ObjectListTest, FamiliesStayTogetherAndGroupsApart)
 {
 	Update({{4, {"zest", 5, 2}}, {5, {"core", 9, 2}}, {6, {.name = "ananas", .weight = 900, .shelf = 1}}});
 	EXPECT_EQ(GetNames(), "Apple core zest pear quince ananas");
@@ -248,7 +246,7 @@ TEST_F(Fruits, FamiliesStayTogetherAndGroupsApart)
 	EXPECT_EQ(GetNames(), "Reinette zest core quince pear ananas");
 }
 
-TEST_F(Fruits, ManyAreInTheSameOrderHoweverTheyCame)
+TEST_F(ObjectListTest, ManyAreInTheSameOrderHoweverTheyCame)
 {
 	std::map<RowId, Fruit> many;
 	for (RowId id = 10; id < 1000; ++id) {
@@ -274,7 +272,7 @@ TEST_F(Fruits, ManyAreInTheSameOrderHoweverTheyCame)
 	EXPECT_EQ(list.GetRows().GetRows(), byWeight);
 }
 
-TEST_F(Fruits, WithoutLiveOrderRowsMoveOnlyWhenOneComes)
+TEST_F(ObjectListTest, WithoutLiveOrderRowsMoveOnlyWhenOneComes)
 {
 	list.isSortedLive = false;
 	Update({{2, {"Zibarte", 20}}});
@@ -283,7 +281,7 @@ TEST_F(Fruits, WithoutLiveOrderRowsMoveOnlyWhenOneComes)
 	EXPECT_EQ(GetNames(), "pear plum quince Zibarte");
 }
 
-TEST_F(Fruits, MarksBesideATextHaveItsColour)
+TEST_F(ObjectListTest, MarksBesideATextHaveItsColour)
 {
 	wxBitmap picture(10, 10);
 	wxMemoryDC dc(picture);
@@ -292,7 +290,7 @@ TEST_F(Fruits, MarksBesideATextHaveItsColour)
 	EXPECT_EQ(dc.GetTextForeground(), *wxBLUE);
 }
 
-TEST_F(Fruits, NamesAreReadFromTheLeftWhateverTheirFirstLetter)
+TEST_F(ObjectListTest, NamesAreReadFromTheLeftWhateverTheirFirstLetter)
 {
 	wxFont font = list.GetFont();
 	font.SetFaceName("DejaVu Sans"); // letters of another font could stand at other parts of a pixel
@@ -312,7 +310,7 @@ TEST_F(Fruits, NamesAreReadFromTheLeftWhateverTheirFirstLetter)
 	EXPECT_TRUE(draw({"אphoto.pdfא.exe"}) == draw({"א", "photo.pdf", "א", ".exe"}));
 }
 
-TEST_F(Fruits, KeysMoveAndSelect)
+TEST_F(ObjectListTest, KeysMoveAndSelect)
 {
 	Press(WXK_DOWN);
 	EXPECT_EQ(GetSelected(), "pear");
@@ -331,7 +329,7 @@ TEST_F(Fruits, KeysMoveAndSelect)
 	EXPECT_EQ(events, "opened ");
 }
 
-TEST_F(Fruits, ScreenReadersHearEachNewRow)
+TEST_F(ObjectListTest, ScreenReadersHearEachNewRow)
 {
 	PressKey(GetBody(), WXK_DOWN);
 	EXPECT_EQ(GetSpokenAtFocus(list), "pear, Weight: 180 g");
@@ -343,7 +341,7 @@ TEST_F(Fruits, ScreenReadersHearEachNewRow)
 	EXPECT_EQ(GetSpokenAtFocus(list), "None are ripe.");
 }
 
-TEST_F(Fruits, NamesDoNotLieAboutTheirType)
+TEST_F(ObjectListTest, NamesDoNotLieAboutTheirType)
 {
 	const wxImage honest = GetPictureOf({"quince fdp.exe", 1});
 	const wxImage lying = GetPictureOf({wxString::FromUTF8("quince\n\u202Efdp.exe"), 1});
@@ -352,7 +350,7 @@ TEST_F(Fruits, NamesDoNotLieAboutTheirType)
 	EXPECT_EQ(GetSpokenAtFocus(list), "quince fdp.exe, Weight: 1 g");
 }
 
-TEST_F(Fruits, WithoutRoomNumbersLoseTheirEndAndNamesTheirMiddle)
+TEST_F(ObjectListTest, WithoutRoomNumbersLoseTheirEndAndNamesTheirMiddle)
 {
 	list.SetLayout({.order = {}, .widths = {80, 60}});
 	const wxImage first = GetPictureOf({"quince of the south.txt", 1'234'567'890'123});
@@ -360,7 +358,7 @@ TEST_F(Fruits, WithoutRoomNumbersLoseTheirEndAndNamesTheirMiddle)
 	EXPECT_FALSE(LooksLike(first, GetPictureOf({"quince of the south.exe", 1'234'567'890'123})));
 }
 
-TEST_F(Fruits, OfALongNameOnlyWhatHasRoomIsMeasured)
+TEST_F(ObjectListTest, OfALongNameOnlyWhatHasRoomIsMeasured)
 {
 	wxString name;
 	while (name.length() < 100'000) {
@@ -373,7 +371,7 @@ TEST_F(Fruits, OfALongNameOnlyWhatHasRoomIsMeasured)
 	EXPECT_FALSE(LooksLike(film, program));
 }
 
-TEST_F(Fruits, ANewTextSizeMakesRoomForItself)
+TEST_F(ObjectListTest, ANewTextSizeMakesRoomForItself)
 {
 	const int width = list.GetLayout().widths[0];
 	const TextSize large(20);
@@ -385,7 +383,7 @@ TEST_F(Fruits, ANewTextSizeMakesRoomForItself)
 	EXPECT_GT(rowHeight, GetBody().GetTextExtent("Hg").y);
 }
 
-TEST_F(Fruits, ColumnsComeBackWhenAllAreHidden)
+TEST_F(ObjectListTest, ColumnsComeBackWhenAllAreHidden)
 {
 	list.SetLayout({.order = {}, .widths = {-200, -60}});
 	list.Bind(wxEVT_MENU_OPEN, [this](wxMenuEvent&) {
@@ -399,7 +397,7 @@ TEST_F(Fruits, ColumnsComeBackWhenAllAreHidden)
 	EXPECT_EQ(list.GetLayout().widths, std::vector({200, -60}));
 }
 
-TEST_F(Fruits, AColumnFollowsTheMouseAtTheRightEndToo)
+TEST_F(ObjectListTest, AColumnFollowsTheMouseAtTheRightEndToo)
 {
 	list.SetLayout({.order = {}, .widths = {1500, 400}});
 	dynamic_cast<wxScrolledCanvas&>(GetBody()).Scroll(1000, 0);
@@ -414,7 +412,7 @@ TEST_F(Fruits, AColumnFollowsTheMouseAtTheRightEndToo)
 	EXPECT_EQ(GetBody().GetVirtualSize().x, 1860);
 }
 
-TEST_F(Fruits, KeysThatThePageTakesDoNothingElse)
+TEST_F(ObjectListTest, KeysThatThePageTakesDoNothingElse)
 {
 	list.Bind(wxEVT_CHAR, [this](wxKeyEvent& event) {
 		event.Skip(event.GetKeyCode() != WXK_DELETE);
@@ -425,7 +423,7 @@ TEST_F(Fruits, KeysThatThePageTakesDoNothingElse)
 	EXPECT_EQ(events, "key key selected ");
 }
 
-TEST_F(Fruits, ClicksSelect)
+TEST_F(ObjectListTest, ClicksSelect)
 {
 	Click(1);
 	EXPECT_EQ(GetSelected(), "pear");
@@ -444,7 +442,7 @@ TEST_F(Fruits, ClicksSelect)
 	EXPECT_EQ(GetSelected(), "");
 }
 
-TEST_F(Fruits, AClickOnOneOfSeveralIsMeantForThatOne)
+TEST_F(ObjectListTest, AClickOnOneOfSeveralIsMeantForThatOne)
 {
 	list.Bind(wxEVT_MIDDLE_DOWN,
 	    [this](wxMouseEvent&) { events += Find(list.GetRows().GetCurrent())->name.utf8_string() + " "; });
@@ -457,7 +455,7 @@ TEST_F(Fruits, AClickOnOneOfSeveralIsMeantForThatOne)
 	EXPECT_EQ(GetSelected(), "Apple pear");
 }
 
-TEST_F(Fruits, OnlySelectedRowsHaveAMenu)
+TEST_F(ObjectListTest, OnlySelectedRowsHaveAMenu)
 {
 	list.SelectItems({1});
 	ReallyClick(7, wxMOUSE_BTN_RIGHT);
@@ -470,7 +468,7 @@ TEST_F(Fruits, OnlySelectedRowsHaveAMenu)
 	EXPECT_EQ(list.menus, "none pear pear ") << "the commands are for the selected one";
 }
 
-TEST_F(Fruits, AMenuIsNeverForTheNeighbourOfARowThatHasGone)
+TEST_F(ObjectListTest, AMenuIsNeverForTheNeighbourOfARowThatHasGone)
 {
 	list.hasMenuEntry = true;
 	list.SelectItems({2, 1, 3});
@@ -485,7 +483,7 @@ TEST_F(Fruits, AMenuIsNeverForTheNeighbourOfARowThatHasGone)
 	EXPECT_EQ(row, 2U);
 }
 
-TEST_F(Fruits, CapitalLettersSelect)
+TEST_F(ObjectListTest, CapitalLettersSelect)
 {
 	Update({{4, {"ilex", 1}}, {5, {"Mike's pride", 1}}, {6, {"Medlar", 1}}});
 	PressKey(GetBody(), 'm', wxMOD_SHIFT);
@@ -494,7 +492,7 @@ TEST_F(Fruits, CapitalLettersSelect)
 	EXPECT_EQ(GetSelected(), "Mike's pride");
 }
 
-TEST_F(Fruits, ADoubleClickOpensWhatBothClicksHaveHit)
+TEST_F(ObjectListTest, ADoubleClickOpensWhatBothClicksHaveHit)
 {
 	Click(1);
 	events.clear();
@@ -504,7 +502,7 @@ TEST_F(Fruits, ADoubleClickOpensWhatBothClicksHaveHit)
 	EXPECT_EQ(events, "selected opened ");
 }
 
-TEST_F(Fruits, AClickIsForTheRowThatStoodThereWhenItsUserAimed)
+TEST_F(ObjectListTest, AClickIsForTheRowThatStoodThereWhenItsUserAimed)
 {
 	Update({{4, {"banana", 120}}});
 	Click(1);
@@ -518,10 +516,9 @@ TEST_F(Fruits, AClickIsForTheRowThatStoodThereWhenItsUserAimed)
 	EXPECT_EQ(GetSelected(), "") << "and not for what has taken its place";
 }
 
-TEST_F(Fruits, ADoubleClickOpensALastRowThatIsPartlyVisible)
+TEST_F(ObjectListTest, ADoubleClickOpensALastRowThatIsPartlyVisible)
 {
-	const int rowHeight = GetBody().FromDIP(21);
-	window.GetFrame().SetClientSize(300, GetHeading().GetSize().y + 5 * rowHeight / 2);
+	window.GetFrame().SetClientSize(300, GetHeading().GetSize().y + 5 * ROW_HEIGHT / 2);
 	PaintAll();
 	Click(2);
 	events.clear();
@@ -558,7 +555,7 @@ TEST(ListSettings, WidthsAndOrderOutliveTheList)
 		EXPECT_EQ(list.GetLayout().widths, layout.widths);
 
 		// An old version, which stored all widths, had given it these.
-		const int name = 200 * list.GetCharWidth() / 6 + list.FromDIP(16);
+		const int name = 200 * list.GetCharWidth() / 6 + 16;
 		config.Write("/Pelda/TableWidthsFruit", wxString::Format("N:%d,W:-50", name));
 	});
 	withList([&](FruitList& list) {
@@ -567,7 +564,7 @@ TEST(ListSettings, WidthsAndOrderOutliveTheList)
 	wxConfigBase::Set(old);
 }
 
-TEST_F(Fruits, AListThatIsPressedToNothingIsNoTrouble)
+TEST_F(ObjectListTest, AListThatIsPressedToNothingIsNoTrouble)
 {
 	std::map<RowId, Fruit> harvest;
 	for (RowId id = 10; id < 100; ++id) {
