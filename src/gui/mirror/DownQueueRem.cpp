@@ -82,11 +82,6 @@ void CDownQueueRem::SetFilePrio(const CPartFile& file, FilePriority priority)
 	m_mirror.Do(ChangeFile(EC_OP_PARTFILE_SET_PRIO, file, CECTag(EC_TAG_PARTFILE_PRIO, unsigned{priority})));
 }
 
-void CDownQueueRem::SetAutoFilePrio(const CPartFile& file, bool isAutomatic)
-{
-	SetFilePrio(file, isAutomatic ? PRIORITY_AUTO : file.downPriority);
-}
-
 void CDownQueueRem::SetCatForFile(const CPartFile& file, unsigned category)
 {
 	m_mirror.Do(ChangeFile(EC_OP_PARTFILE_SET_CAT, file, NameCategory(category, m_mirror.preferences)));

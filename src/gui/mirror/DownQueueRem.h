@@ -31,9 +31,8 @@ public:
 	/// The same, for all downloads of a category: it is refused for one that isn't in it any more.
 	/// @param category as the user saw it when he gave the command, and so the title
 	void SendFileCommand(const CPartFile& file, ECOpCode command, unsigned category, const wxString& title);
+	/// @param priority PRIORITY_AUTO leaves it to the daemon
 	void SetFilePrio(const CPartFile& file, FilePriority priority);
-	/// @param isAutomatic the daemon chooses; otherwise the present priority stays
-	void SetAutoFilePrio(const CPartFile& file, bool isAutomatic);
 	void SetCatForFile(const CPartFile& file, unsigned category);
 	/// These leave the list of downloads, as far as they are complete.
 	void ClearCompletedDownloads(const std::vector<uint64_t>& files);

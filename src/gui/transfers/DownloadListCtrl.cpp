@@ -110,7 +110,8 @@ void CDownloadListCtrl::BindCommands()
 	         {IDM_PRIO_HIGH, PRIORITY_HIGH},
 	         {IDM_PRIO_AUTO, PRIORITY_AUTO},
 	     }) {
-		BindForEach(id, [this, wanted = priority](const CPartFile& file) { SetPriority(file, wanted); });
+		BindForEach(
+		    id, [&queue, wanted = priority](const CPartFile& file) { queue.SetFilePrio(file, wanted); });
 	}
 	BindCommand(*this, wxEVT_MENU, IDM_SWAP_A4AF_TO_THIS_AUTO, [this] { OnSwapAutomatically(); });
 	BindCommand(*this, wxEVT_MENU, IDM_CANCEL, [this] { OnDeleteDownloads(); });
@@ -144,14 +145,6 @@ void CDownloadListCtrl::BindCommands()
 const CPartFile* CDownloadListCtrl::GetMenuFile() const
 {
 	return m_mirror.knownfiles.FindDownload(GetMenuRow());
-}
-
-void CDownloadListCtrl::SetPriority(const CPartFile& file, FilePriority priority)
-{
-	m_mirror.downloadqueue.SetAutoFilePrio(file, priority == PRIORITY_AUTO);
-	if (priority != PRIORITY_AUTO) {
-		m_mirror.downloadqueue.SetFilePrio(file, priority);
-	}
 }
 
 /// The daemon only turns it round, so those that are already as the user wants them are left out.

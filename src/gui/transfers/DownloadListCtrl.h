@@ -38,7 +38,6 @@ private:
 	void BindCommands();
 	/// For commands on one download only.
 	[[nodiscard]] const CPartFile* GetMenuFile() const;
-	void SetPriority(const CPartFile& file, FilePriority priority);
 
 	void OnSwapAutomatically();
 	void OnCharKey(wxKeyEvent& event);

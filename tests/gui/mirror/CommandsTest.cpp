@@ -48,8 +48,6 @@ TEST(Commands, SayWhatTheDaemonShallDo)
 	            "0300=AB00"},
 	        {[&](auto& m) { m.downloadqueue.SetFilePrio(on.file, PRIORITY_HIGH); }, 0x1C,
 	            "0300=AB00{0309=2}"},
-	        {[&](auto& m) { m.downloadqueue.SetAutoFilePrio(on.file, true); }, 0x1C, "0300=AB00{0309=5}"},
-	        {[&](auto& m) { m.downloadqueue.SetAutoFilePrio(on.file, false); }, 0x1C, "0300=AB00{0309=0}"},
 	        {[&](auto& m) { m.downloadqueue.SetCatForFile(on.file, 1); }, 0x1E, "0300=AB00{030f=1}"},
 	        {[&](auto& m) {
 		         m.downloadqueue.ClearCompletedDownloads({7, 9});

@@ -50,10 +50,10 @@ TEST_F(RealDaemonTest, DoesWithADownloadWhatTheUserWants)
 		queue.SendFileCommand(OnlyDownload(), command);
 		daemon.WaitUntil(text, [&] { return OnlyDownload().GetStatusText() == text; });
 	}
+	queue.SetFilePrio(OnlyDownload(), PRIORITY_AUTO);
+	daemon.WaitUntil("The automatic priority", [&] { return OnlyDownload().isAutoDownPriority; });
 	queue.SetFilePrio(OnlyDownload(), PRIORITY_HIGH);
 	daemon.WaitUntil("High", [&] { return OnlyDownload().GetDownPriorityText() == "High"; });
-	queue.SetAutoFilePrio(OnlyDownload(), true);
-	daemon.WaitUntil("The automatic priority", [&] { return OnlyDownload().isAutoDownPriority; });
 	queue.SendFileCommand(OnlyDownload(), EC_OP_PARTFILE_TOGGLE_A4AF_AUTO);
 	daemon.WaitUntil("The automatic swap", [&] { return OnlyDownload().isA4AFAuto; });
 	mirror.sharedfiles.RenameFile(OnlyDownload(), "Film.avi");
