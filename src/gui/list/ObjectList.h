@@ -82,12 +82,22 @@ protected:
 			}
 		}
 	}
-	/// Has a command of the menu done to each.
+	/// Has a command of the menu done to each selected one.
 	void BindForEach(int id, Command command)
 	{
 		BindCommand(
 		    *this, wxEVT_MENU, id, [this, command = std::move(command)] { ForEachSelected(command); });
 	}
+	/// Has a command of the menu done to the one that was clicked.
+	void BindForOne(int id, Command command)
+	{
+		BindCommand(*this, wxEVT_MENU, id, [this, command = std::move(command)] {
+			if (const Found object = m_find(GetMenuRow())) {
+				command(*object);
+			}
+		});
+	}
+
 	/// A text of each, one below the other.
 	[[nodiscard]] wxString DescribeSelected(const std::function<wxString(const T& object)>& describe) const
 	{

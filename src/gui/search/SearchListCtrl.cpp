@@ -192,18 +192,11 @@ void CSearchListCtrl::FillMenu(wxMenu& menu)
 
 void CSearchListCtrl::BindCommands()
 {
-	const auto bindForOne = [this](int id, const std::function<void(const CSearchFile&)>& command) {
-		BindCommand(*this, wxEVT_MENU, id, [this, command] {
-			if (const CSearchFile* result = FindResult(GetMenuRow())) {
-				command(*result);
-			}
-		});
-	};
-	bindForOne(IDM_RESULT_STATS,
+	BindForOne(IDM_RESULT_STATS,
 	    [](const CSearchFile& result) { LaunchUrl(CPreferences::StatsServerURL + result.hash.Encode()); });
-	bindForOne(IDM_RESULT_RELATED,
+	BindForOne(IDM_RESULT_RELATED,
 	    [this](const CSearchFile& result) { m_commands.searchFor("related::" + result.hash.Encode()); });
-	bindForOne(IDM_RESULT_COPY_LINK,
+	BindForOne(IDM_RESULT_COPY_LINK,
 	    [](const CSearchFile& result) { CopyTextToClipboard(CreateED2kLink(result.GetLinked())); });
 	BindCommand(
 	    *this, wxEVT_MENU, IDM_RESULT_DOWNLOAD, [this] { DownloadSelected(m_commands.getCategory()); });

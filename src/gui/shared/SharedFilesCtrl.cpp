@@ -125,11 +125,8 @@ void CSharedFilesCtrl::BindCommands()
 			m_mirror.sharedfiles.SetFilePrio(file, wanted);
 		});
 	}
-	BindCommand(*this, wxEVT_MENU, IDM_SHARED_COMMENT, [this] {
-		if (const CKnownFile* file = GetMenuFile()) {
-			CCommentDialog(this, m_mirror, *file).ShowModal();
-		}
-	});
+	BindForOne(IDM_SHARED_COMMENT,
+	    [this](const CKnownFile& file) { CCommentDialog(this, m_mirror, file).ShowModal(); });
 	BindCommand(*this, wxEVT_MENU, IDM_SHARED_RENAME, [this] { OnRename(); });
 	BindCommand(*this, wxEVT_MENU, IDM_SHARED_COLLECTION, [this] { OnAddCollection(); });
 	BindCommand(*this, wxEVT_MENU, IDM_SHARED_FEEDBACK,

@@ -120,24 +120,14 @@ void CDownloadListCtrl::BindCommands()
 	BindCommand(*this, wxEVT_MENU, IDM_COPY_ED2K_LINK, [this] { OnCopyLinks(false); });
 	BindCommand(*this, wxEVT_MENU, IDM_COPY_FEEDBACK,
 	    [this] { CopyFeedbackToClipboard(DescribeSelected(&CPartFile::GetInfoSummary)); });
-	BindCommand(*this, wxEVT_MENU, IDM_FILE_DETAILS, [this] {
-		if (const CPartFile* file = GetMenuFile()) {
-			ShowFileDetails(file->id);
-		}
-	});
-	BindCommand(*this, wxEVT_MENU, IDM_SHOW_COMMENTS, [this] {
-		if (const CPartFile* file = GetMenuFile()) {
-			CCommentDialogLst(this, m_mirror, file->id).ShowModal();
-		}
-	});
-	BindCommand(*this, wxEVT_MENU, IDM_PREVIEW, [this] {
-		if (const CPartFile* file = GetMenuFile()) {
-			StartPlayer(*this, m_mirror, file->id);
-		}
-	});
+	BindForOne(IDM_FILE_DETAILS, [this](const CPartFile& file) { ShowFileDetails(file.id); });
+	BindForOne(IDM_SHOW_COMMENTS,
+	    [this](const CPartFile& file) { CCommentDialogLst(this, m_mirror, file.id).ShowModal(); });
+	BindForOne(IDM_PREVIEW, [this](const CPartFile& file) { StartPlayer(*this, m_mirror, file.id); });
 	BindCategoryMenu(*this, m_mirror.preferences, IDM_ASSIGN_CATEGORY,
 	    [this](unsigned category) { OnAssignCategory(category); });
-	Bind(wxEVT_CHAR, &CDownloadListCtrl::OnCharKey, this);
+	BindKeys(*this, {WXK_DELETE, WXK_NUMPAD_DELETE}, [this] { OnDeleteDownloads(); });
+	BindKeys(*this, {WXK_F2}, [this] { OnRename(); });
 	Bind(wxEVT_LISTBOX_DCLICK, [this](wxCommandEvent&) { OnActivated(); });
 	Bind(wxEVT_MIDDLE_DOWN, [this](wxMouseEvent&) { ShowFileDetails(GetRows().GetCurrent()); });
 }
@@ -159,22 +149,6 @@ void CDownloadListCtrl::OnSwapAutomatically()
 			m_mirror.downloadqueue.SendFileCommand(file, EC_OP_PARTFILE_TOGGLE_A4AF_AUTO);
 		}
 	});
-}
-
-void CDownloadListCtrl::OnCharKey(wxKeyEvent& event)
-{
-	switch (event.GetKeyCode()) {
-	case WXK_DELETE:
-	case WXK_NUMPAD_DELETE:
-		OnDeleteDownloads();
-		break;
-	case WXK_F2:
-		OnRename();
-		break;
-	default:
-		event.Skip();
-		break;
-	}
 }
 
 void CDownloadListCtrl::OnActivated()

@@ -40,7 +40,6 @@ private:
 	[[nodiscard]] const CPartFile* GetMenuFile() const;
 
 	void OnSwapAutomatically();
-	void OnCharKey(wxKeyEvent& event);
 	void OnActivated();
 	void OnDeleteDownloads();
 	void OnRename();
