@@ -248,12 +248,12 @@ void CUploadQueue::AddUpNextClient()
 	NumberWaitingList();
 }
 
-CClientRef CUploadQueue::TakeNextClient(bool isForGivers)
+CClientRef CUploadQueue::TakeNextClient()
 {
 	AddUpNextClient();
 	for (std::size_t i = 0; i < m_waitinglist.size(); ++i) {
 		const CClientRef client = m_waitinglist[i];
-		if (!MayHaveSlot(*client) || (isForGivers && !IsGiver(client))) {
+		if (!MayHaveSlot(*client)) {
 			continue;
 		}
 		if (IsReachable(*client)) {
@@ -267,6 +267,23 @@ CClientRef CUploadQueue::TakeNextClient(bool isForGivers)
 		client->Upload().place.wasSkipped = true;
 	}
 	return {};
+}
+
+/// Others may have taken all slots for an hour. There is one more for the friend, and for givers until they
+/// have a tenth of them.
+CClientRef CUploadQueue::TakeFavouredClient()
+{
+	const auto givers = static_cast<std::size_t>(std::ranges::count_if(m_uploadinglist, IsGiver));
+	const bool hasRoomForGiver = givers < 1 + GetMaxSlots() / 10;
+	const auto next = std::ranges::find_if(m_waitinglist, [&](const CClientRef& client) {
+		const bool isFavoured = client->GetFriendSlot() || (hasRoomForGiver && IsGiver(client));
+		return isFavoured && IsReachable(*client) && MayHaveSlot(*client);
+	});
+	const CClientRef client = next == m_waitinglist.end() ? CClientRef() : *next;
+	if (client.IsLinked()) {
+		RemoveFromWaitingQueue(*client);
+	}
+	return client;
 }
 
 // --- Those who have a slot
@@ -298,15 +315,6 @@ std::size_t CUploadQueue::CountUsedSlots() const
 	const auto unused = std::ranges::count_if(m_uploadinglist,
 	    [&](const CClientRef& client) { return !client->Upload().GetSession()->IsInUse(m_transfers.Now()); });
 	return m_uploadinglist.size() - static_cast<std::size_t>(std::min(unused, MOST_UNUSED));
-}
-
-/// Others may have taken all slots for an hour. Until givers have a tenth of them, there is one more.
-bool CUploadQueue::HasSlotForGiver() const
-{
-	const auto givers = static_cast<std::size_t>(std::ranges::count_if(m_uploadinglist, IsGiver));
-	return givers < 1 + GetMaxSlots() / 10 &&
-	       std::ranges::any_of(m_waitinglist,
-	           [](const CClientRef& client) { return IsGiver(client) && IsReachable(*client); });
 }
 
 bool CUploadQueue::IsTimeForNextSlot() const
@@ -430,9 +438,12 @@ void CUploadQueue::Process(milliseconds now)
 {
 	const bool canStart = !m_waitinglist.empty() && IsTimeForNextSlot();
 	const bool isSlotWanted = canStart && CountUsedSlots() >= GetMaxSlots();
-	if (canStart && (!isSlotWanted || HasSlotForGiver())) {
-		m_lastStartUpload = now;
-		if (const CClientRef next = TakeNextClient(isSlotWanted); next.IsLinked()) {
+	if (canStart) {
+		const CClientRef next = isSlotWanted ? TakeFavouredClient() : TakeNextClient();
+		if (next.IsLinked() || !isSlotWanted) {
+			m_lastStartUpload = now;
+		}
+		if (next.IsLinked()) {
 			StartUpload(*next);
 		}
 	}

@@ -62,14 +62,14 @@ private:
 	[[nodiscard]] bool IsFull() const;
 	void GivePlace(CUpDownClient& client);
 	[[nodiscard]] bool IsTimeForNextSlot() const;
-	[[nodiscard]] bool HasSlotForGiver() const;
 	void AddToWaitingList(CUpDownClient& client);
 	[[nodiscard]] uint32_t CalculateScore(const CUpDownClient& client) const;
 	void PurgeWaitingList();
 	void NumberWaitingList(std::size_t first = 0);
 	/// Whoever is first and may have a slot. He doesn't wait any more. Not linked when there is nobody.
-	/// @param isForGivers it is for friends and for those who have given us something
-	[[nodiscard]] CClientRef TakeNextClient(bool isForGivers);
+	[[nodiscard]] CClientRef TakeNextClient();
+	/// The same, for somebody who gets a slot although all are taken.
+	[[nodiscard]] CClientRef TakeFavouredClient();
 	[[nodiscard]] bool MayHaveSlot(const CUpDownClient& client) const;
 	[[nodiscard]] std::size_t CountUsedSlots() const;
 	[[nodiscard]] bool MayHaveMore(const CUpDownClient& client) const;

@@ -142,9 +142,11 @@ TEST(UploadQueue, ScoresFollowPriorityAndFriendship)
 	EXPECT_EQ(crowd.Waiting(), "76");
 }
 
-TEST(UploadQueue, AFriendNeedNotWaitUntilAStrangerHasHadEnough)
+TEST(UploadQueue, AFriendNeedNotWaitUntilOthersHaveHadEnough)
 {
 	Crowd crowd(8);
+	ASSERT_TRUE(crowd[1].TakeCredits());
+	crowd[1].GetCredits()->AddDownloaded(50'000'000); // one of those with a slot has earned it
 	CFriendList& friends = *crowd.daemon.peer.transfers.friendlist;
 	friends.AddFriend(crowd[8]);
 	friends.SetFriendSlot(*friends.GetFriends().front(), true);
@@ -153,7 +155,7 @@ TEST(UploadQueue, AFriendNeedNotWaitUntilAStrangerHasHadEnough)
 		crowd.daemon.Queue().Process(crowd.daemon.peer.transfers.Now());
 	}
 	EXPECT_TRUE(crowd.daemon.Queue().HasUploadSlot(crowd[8]));
-	EXPECT_EQ(crowd.Waiting(), "67") << "strangers have all slots that are for everybody";
+	EXPECT_EQ(crowd.Waiting(), "67") << "all slots that are for everybody are taken";
 }
 
 TEST(UploadQueue, AFriendGetsMoreOfTheLineThanStrangers)
