@@ -1,6 +1,7 @@
 #include "gui/transfers/CategoryTabs.h"
 
-#include <vector>
+#include <algorithm>
+#include <iterator>
 
 #include <wx/menu.h>
 #include <wx/msgdlg.h>
@@ -150,13 +151,18 @@ void CCategoryTabs::FillMenu(wxMenu& menu)
 		menu.Append(IDM_CAT_REMOVE, _("Remove category"));
 	}
 	menu.AppendSeparator();
+	AppendStateCommands(menu, GetDownloads());
+}
+
+std::vector<const CPartFile*> CCategoryTabs::GetDownloads() const
+{
 	std::vector<const CPartFile*> shown;
 	for (const CPartFile& file : m_mirror.knownfiles.GetDownloads()) {
 		if (file.IsShownInCategory(GetCategory(), CPreferences::AllcatType)) {
 			shown.push_back(&file);
 		}
 	}
-	AppendStateCommands(menu, shown);
+	return shown;
 }
 
 void CCategoryTabs::OnMenuCommand(wxCommandEvent& event)
@@ -223,11 +229,7 @@ void CCategoryTabs::OnCategoryStatusCommand(ECOpCode command)
 	const unsigned category = GetCategory(); // while a question is open, others may change the categories
 	const wxString title = m_categories[category];
 	std::vector<uint64_t> wanted;
-	for (const CPartFile& file : m_mirror.knownfiles.GetDownloads()) {
-		if (file.IsShownInCategory(category, CPreferences::AllcatType)) {
-			wanted.push_back(file.id);
-		}
-	}
+	std::ranges::transform(GetDownloads(), std::back_inserter(wanted), &CPartFile::id);
 	if (isCancelling &&
 	    wxMessageBox(_("Are you sure you wish to cancel and delete all files in this category?"),
 	        _("Confirmation Required"), wxYES_NO | wxICON_EXCLAMATION, &m_notebook) != wxYES) {

@@ -8,6 +8,7 @@
 #include "libs/ec/cpp/ECCodes.h"
 
 class CMirror;
+class CPartFile;
 class CVarkNotebook;
 class wxCommandEvent;
 class wxMenu;
@@ -33,6 +34,8 @@ public:
 private:
 	void OnTabRightDown(wxMouseEvent& event);
 	void FillMenu(wxMenu& menu);
+	/// Those that the selected tab shows.
+	[[nodiscard]] std::vector<const CPartFile*> GetDownloads() const;
 	void OnMenuCommand(wxCommandEvent& event);
 	void OnViewFilterCommand(int filter);
 	void OnAddCategory();
