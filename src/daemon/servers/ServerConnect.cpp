@@ -35,6 +35,9 @@ bool IsED2KEnabled()
 /// When the I2P router ends, our streams may end a little before we hear of it.
 constexpr std::chrono::seconds TIME_TO_NOTICE{10};
 
+/// After it the server may have given us up, which we only hear when we send something.
+constexpr std::chrono::minutes LONG_SLEEP{5};
+
 wxString Describe(const CServer& server)
 {
 	return CFormat("%s (%s)") % server.GetShortName() % server.GetDest().GetHashCodeText();
@@ -218,6 +221,7 @@ void CServerConnect::StopConnectionTry()
 void CServerConnect::Process()
 {
 	const std::chrono::milliseconds now = m_servers.now();
+	const bool hasSlept = now - std::exchange(m_lastProcess, now) >= LONG_SLEEP;
 	if (m_nextTry && now >= *m_nextTry && m_servers.network.endpoints.m_networkReady) {
 		m_nextTry.reset();
 		TryAnotherConnectionRequest();
@@ -228,7 +232,7 @@ void CServerConnect::Process()
 			TryAnotherConnectionRequest();
 		}
 	}
-	KeepConnectionAlive();
+	KeepConnectionAlive(hasSlept);
 }
 
 void CServerConnect::OnStreamOpen(CServerSocket& socket)
@@ -389,14 +393,14 @@ bool CServerConnect::OnAnswerOverdue(std::chrono::milliseconds askedAt)
 	return isSilent;
 }
 
-void CServerConnect::KeepConnectionAlive()
+void CServerConnect::KeepConnectionAlive(bool hasSlept)
 {
 	if (!m_current) {
 		return;
 	}
 	const std::chrono::minutes interval(CPreferences::ServerKeepAliveTimeout);
 	const bool isDue = interval.count() != 0 && m_servers.now() - m_current->GetLastActivity() >= interval;
-	if (isDue || HasLeftPing()) {
+	if (isDue || hasSlept || HasLeftPing()) {
 		LOG_DEBUG(LogCategory::Servers, "Refreshing server connection");
 		CPacket noFiles(OP_OFFERFILES, sizeof(uint32_t), OP_EDONKEYPROT);
 		m_current->SendToServer(noFiles);

@@ -101,7 +101,8 @@ private:
 	void ConnectionEstablished(CServerSocket& socket);
 	void ConnectionLost();
 	void TellState();
-	void KeepConnectionAlive();
+	/// @param hasSlept the machine, until now
+	void KeepConnectionAlive(bool hasSlept);
 	[[nodiscard]] bool HasLeftPing() const;
 
 	Servers& m_servers;
@@ -113,5 +114,6 @@ private:
 	std::optional<std::chrono::milliseconds> m_nextTry; ///< only while there is no attempt
 	SocketPointer<CServerSocket> m_current;
 	std::chrono::milliseconds m_connectedAt{0};
+	std::chrono::milliseconds m_lastProcess{0};
 	Place m_lostPlace; ///< the latest, until the user wants something else
 };

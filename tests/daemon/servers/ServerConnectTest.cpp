@@ -343,6 +343,7 @@ TEST_F(ServerConnect, KeepsASilentConnectionAlive)
 {
 	FakeServer server(router.GetPort(), "server", FakeServer::Good());
 	test.Add(server.GetDest());
+	test.now = platform::MonotonicNow();
 	ASSERT_TRUE(Connect());
 	test.now = platform::MonotonicNow();
 	CPreferences::ServerKeepAliveTimeout = 2;
@@ -352,6 +353,18 @@ TEST_F(ServerConnect, KeepsASilentConnectionAlive)
 	ASSERT_TRUE(test.loop.RunUntil([&] { return server.GetOpcodes().size() == 2; }));
 	EXPECT_EQ(server.GetOpcodes().back(), OP_OFFERFILES);
 	EXPECT_EQ(server.GetLastPayload(), std::vector<uint8_t>(4));
+}
+
+TEST_F(ServerConnect, SendsSomethingWhenTheMachineHasSlept)
+{
+	FakeServer server(router.GetPort(), "server", FakeServer::Good());
+	test.Add(server.GetDest());
+	CPreferences::ServerKeepAliveTimeout = 0;
+	ASSERT_TRUE(Connect());
+	test.now += 10min;
+	test.servers.Process();
+	ASSERT_TRUE(test.loop.RunUntil([&] { return server.GetOpcodes().size() > 1; }));
+	EXPECT_EQ(server.GetOpcodes().back(), OP_OFFERFILES);
 }
 
 TEST_F(ServerConnect, SendsSomethingWhenAServerNoLongerAnswersPings)
