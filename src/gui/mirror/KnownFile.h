@@ -26,9 +26,7 @@ public:
 	bool isAutoUpPriority = false; ///< the daemon chooses it
 	uint16_t onQueue = 0;          ///< peers that get the file from us or wait for it
 	uint16_t totalSources = 0;
-	uint16_t completeSources = 0; ///< an estimate, between the next two
-	uint16_t completeSourcesLow = 0;
-	uint16_t completeSourcesHigh = 0;
+	uint16_t completeSources = 0; ///< an estimate
 
 	/// How many peers have each part: sources of a download, or those who get the file from us. Empty while
 	/// there is nobody.

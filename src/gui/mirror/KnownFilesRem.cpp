@@ -69,8 +69,6 @@ void TakeFile(const CECTag& tag, CKnownFile& file)
 	tag.AssignIfExist(EC_TAG_KNOWNFILE_ON_QUEUE, file.onQueue);
 	tag.AssignIfExist(EC_TAG_KNOWNFILE_SOURCE_COUNT, file.totalSources);
 	tag.AssignIfExist(EC_TAG_KNOWNFILE_COMPLETE_SOURCES, file.completeSources);
-	tag.AssignIfExist(EC_TAG_KNOWNFILE_COMPLETE_SOURCES_LOW, file.completeSourcesLow);
-	tag.AssignIfExist(EC_TAG_KNOWNFILE_COMPLETE_SOURCES_HIGH, file.completeSourcesHigh);
 }
 
 void TakeCounts(const CECTag& tag, CPartFile& file)

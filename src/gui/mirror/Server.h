@@ -18,7 +18,6 @@ public:
 	wxString version;
 	uint32_t ping = 0; ///< milliseconds; 0 while it is unknown
 	uint32_t users = 0;
-	uint32_t maxUsers = 0;
 	uint32_t files = 0;
 	uint32_t failedCount = 0; ///< attempts to reach it in a row
 	Priority priority = NORMAL;

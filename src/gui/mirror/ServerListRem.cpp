@@ -22,7 +22,6 @@ void TakeServer(const CECTag& tag, CServer& server)
 	tag.AssignIfExist(EC_TAG_SERVER_VERSION, server.version);
 	tag.AssignIfExist(EC_TAG_SERVER_PING, server.ping);
 	tag.AssignIfExist(EC_TAG_SERVER_USERS, server.users);
-	tag.AssignIfExist(EC_TAG_SERVER_USERS_MAX, server.maxUsers);
 	tag.AssignIfExist(EC_TAG_SERVER_FILES, server.files);
 	tag.AssignIfExist(EC_TAG_SERVER_FAILED, server.failedCount);
 	tag.AssignIfExist(EC_TAG_SERVER_STATIC, server.isStatic);

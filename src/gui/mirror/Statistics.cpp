@@ -27,8 +27,6 @@ uint64_t* FindValue(StatisticsValues& values, uint16_t name)
 		return &values.upOverheadRate;
 	case EC_TAG_STATS_DOWN_OVERHEAD:
 		return &values.downOverheadRate;
-	case EC_TAG_STATS_BANNED_COUNT:
-		return &values.bannedCount;
 	case EC_TAG_STATS_UL_QUEUE_LEN:
 		return &values.waitingUserCount;
 	case EC_TAG_STATS_TOTAL_SENT_BYTES:

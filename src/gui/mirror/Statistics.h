@@ -18,7 +18,6 @@ struct StatisticsValues {
 	uint64_t downloadRate = 0;
 	uint64_t upOverheadRate = 0;
 	uint64_t downOverheadRate = 0;
-	uint64_t bannedCount = 0;
 	uint64_t waitingUserCount = 0; ///< in the upload queue
 	uint64_t totalSentBytes = 0;   ///< of all times
 	uint64_t totalReceivedBytes = 0;

@@ -32,7 +32,6 @@ public:
 	wxString userName; ///< empty until he says it
 	CMD4Hash userHash;
 	CI2PAddress userDest;
-	CI2PAddress connectDest; ///< by which the daemon reaches him
 	CI2PAddress udpDest;
 	CI2PAddress serverDest; ///< of the server that he is connected to
 	wxString serverName;

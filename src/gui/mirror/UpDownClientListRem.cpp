@@ -21,7 +21,6 @@ void TakeIdentity(const CECTag& tag, CUpDownClient& client)
 	tag.AssignIfExist(EC_TAG_CLIENT_NAME, client.userName);
 	tag.AssignIfExist(EC_TAG_CLIENT_HASH, client.userHash);
 	TakeDest(tag, EC_TAG_CLIENT_USER_DEST, client.userDest);
-	TakeDest(tag, EC_TAG_CLIENT_CONNECT_DEST, client.connectDest);
 	TakeDest(tag, EC_TAG_CLIENT_UDP_DEST, client.udpDest);
 	TakeDest(tag, EC_TAG_CLIENT_SERVER_DEST, client.serverDest);
 	tag.AssignIfExist(EC_TAG_CLIENT_SERVER_NAME, client.serverName);
