@@ -75,15 +75,6 @@ CIndexed::Results ChooseMatches(std::vector<Match> matches, std::size_t count)
 	return chosen;
 }
 
-/// Whoever has just begun to share a file doesn't know yet how many others do, and says that he is the only
-/// one. Whoever says the most may lie.
-const CEntry* ChooseInformed(std::vector<const CEntry*>& entries)
-{
-	const auto chosen = entries.begin() + static_cast<std::ptrdiff_t>(entries.size() * 3 / 4);
-	std::ranges::nth_element(entries, chosen, {}, &CEntry::GetSourceCount);
-	return *chosen;
-}
-
 /// Of all descriptions of a file that meet the condition, one with each of the most popular names, and one
 /// that chance chooses. Nobody can hide a file by giving it another name, and many strangers can't hide its
 /// right one.
@@ -98,7 +89,8 @@ std::vector<const CEntry*> ChooseDescriptions(
 		                            : std::vector<const CEntry*>();
 	}
 	struct Name {
-		std::vector<const CEntry*> votes;
+		const CEntry* entry;
+		unsigned votes;
 		std::size_t lastVote; ///< of two with as many, the one who had them first comes first
 	};
 	std::vector<Name> names;
@@ -107,24 +99,38 @@ std::vector<const CEntry*> ChooseDescriptions(
 		if (fits(place)) {
 			const auto [name, isNew] = known.try_emplace(place.entry->m_lowerName, names.size());
 			if (isNew) {
-				names.emplace_back();
+				names.push_back({place.entry.get(), 0, 0});
 			}
-			names[name->second].votes.push_back(place.entry.get());
+			++names[name->second].votes;
 			names[name->second].lastVote = static_cast<std::size_t>(&place - places.data());
 		}
 	}
-	std::ranges::sort(names, {}, [](const Name& name) {
-		return std::pair(-static_cast<std::ptrdiff_t>(name.votes.size()), name.lastVote);
-	});
+	std::ranges::sort(
+	    names, {}, [](const Name& name) { return std::pair(-static_cast<int>(name.votes), name.lastVote); });
 	std::vector<const CEntry*> chosen;
-	for (Name& name : names | std::views::take(MAX_NAMES)) {
-		chosen.push_back(ChooseInformed(name.votes));
+	for (const Name& name : names | std::views::take(MAX_NAMES)) {
+		chosen.push_back(name.entry);
 	}
 	if (names.size() > MAX_NAMES) {
-		chosen.push_back(
-		    ChooseInformed(names[MAX_NAMES + GetRandomUint16() % (names.size() - MAX_NAMES)].votes));
+		chosen.push_back(names[MAX_NAMES + GetRandomUint16() % (names.size() - MAX_NAMES)].entry);
 	}
 	return chosen;
+}
+
+/// Of those who give a file the same name. Whoever has just begun to share it doesn't know yet how many
+/// others do, and says that he is the only one. Whoever says the most may lie.
+const CEntry* ChooseInformed(
+    const CPublications::Places& places, const CEntry& entry, const SSearchTerm* condition)
+{
+	std::vector<const CEntry*> alike;
+	for (const CPublications::Place& place : places) {
+		if (place.entry->m_lowerName == entry.m_lowerName) {
+			alike.push_back(place.entry.get());
+		}
+	}
+	const auto informed = alike.begin() + static_cast<std::ptrdiff_t>(alike.size() * 3 / 4);
+	std::ranges::nth_element(alike, informed, {}, &CEntry::GetSourceCount);
+	return condition == nullptr || (*informed)->SearchTermsMatch(*condition) ? *informed : &entry;
 }
 
 CIndexed::Results CollectEntries(
@@ -241,6 +247,10 @@ CIndexed::Results CIndexed::GetKeywordResults(const CUInt128& keyword, const SSe
 	const std::size_t wanted = std::min(start + MAX_FOUND_FILES, matches.size());
 	Results results = ChooseMatches(std::move(matches), wanted);
 	results.erase(results.begin(), results.begin() + static_cast<std::ptrdiff_t>(std::min(start, wanted)));
+	for (const CEntry*& entry : results) {
+		const CPublications::Key key{keyword, entry->m_sourceID, entry->m_size};
+		entry = ChooseInformed(m_keywords.GetAll().at(key), *entry, condition);
+	}
 	return results;
 }
 
