@@ -120,8 +120,10 @@ void CSearchFile::AdoptChild(std::unique_ptr<CSearchFile> child)
 
 void CSearchFile::MergeFrom(const CSearchFile& other)
 {
-	m_sourceCount = Total(m_sourceCount, other.m_sourceCount, m_isFromKad);
-	m_completeSourceCount = Total(m_completeSourceCount, other.m_completeSourceCount, m_isFromKad);
+	const bool isSameSources =
+	    m_isFromKad || other.m_votes == 0; // a server that was asked twice answers twice
+	m_sourceCount = Total(m_sourceCount, other.m_sourceCount, isSameSources);
+	m_completeSourceCount = Total(m_completeSourceCount, other.m_completeSourceCount, isSameSources);
 	m_sourceDests.insert(other.m_sourceDests.begin(), other.m_sourceDests.end());
 	m_votes += other.m_votes;
 }

@@ -71,15 +71,29 @@ TEST(SearchFile, KeepsLittleOfWhoeverSaysVeryMuch)
 TEST(SearchFile, HasAChildForEachNameAndShowsTheirTotals)
 {
 	const auto file = Result("a", 2, 1);
-	file->AddChild(Result("a", 1, 2));
+	const auto add = [&file](const wxString& name, uint32_t sources, uint8_t server) {
+		file->AddChild(Result(name, sources, Destination(server), false, server));
+	};
+	add("a", 1, 2);
 	EXPECT_EQ(Describe(*file), "a 3/2");
-	file->AddChild(Result("b", 3, 3));
+	add("b", 3, 3);
 	EXPECT_EQ(Describe(*file), "a 6/3: a 3, b 3");
-	file->AddChild(Result("b", 1, 3));
-	EXPECT_EQ(Describe(*file), "b 7/4: a 3, b 4");
-	EXPECT_EQ(file->GetSourceDests().size(), 3U);
+	add("b", 1, 4);
+	EXPECT_EQ(Describe(*file), "a 7/4: a 3, b 4");
+	EXPECT_EQ(file->GetSourceDests().size(), 4U);
 	file->SetDownloadStatus(FoundFileState::Known);
 	EXPECT_EQ(file->GetChildren().back()->GetDownloadStatus(), FoundFileState::Known);
+}
+
+TEST(SearchFile, CountsTheSourcesOfAServerOnceAlsoWhenItAnswersTwice)
+{
+	const auto file = Result("a", 2, 1);
+	file->AddChild(Result("a", 2, 1));
+	EXPECT_EQ(Describe(*file), "a 2/1");
+	for (int i = 0; i < 2; ++i) {
+		file->AddChild(Result("b", 3, 1));
+		EXPECT_EQ(Describe(*file), "b 5/2: a 2, b 3");
+	}
 }
 
 TEST(SearchFile, NodesOfKadCountTheSameSources)
