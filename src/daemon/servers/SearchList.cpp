@@ -4,7 +4,6 @@
 #include <utility>
 
 #include <wx/intl.h>
-#include <wx/scopeguard.h>
 
 #include "daemon/servers/SearchFile.h"
 #include "daemon/servers/Server.h"
@@ -64,7 +63,6 @@ wxString CSearchList::StartNewSearch(uint32_t searchId, SearchPlace place, const
 	if (place == KadSearch) {
 		return StartKadSearch(params, request);
 	}
-	m_searchRunning = true;
 	m_request = std::move(request.bytes);
 	AskOwnServer();
 	return {};
@@ -72,6 +70,7 @@ wxString CSearchList::StartNewSearch(uint32_t searchId, SearchPlace place, const
 
 void CSearchList::AskOwnServer()
 {
+	m_isAnswerDue = true;
 	m_requests.push_back({m_searchNumber, m_servers.now()});
 	CMemFile body(m_request);
 	m_servers.serverconnect->SendPacket(CPacket(body, OP_EDONKEYPROT, OP_SEARCHREQUEST));
@@ -99,19 +98,17 @@ void CSearchList::StopSearch()
 
 void CSearchList::OnServerLost()
 {
-	const bool isAnswerDue = m_searchRunning && !m_localEnd;
 	m_requests.clear();
-	if (isAnswerDue && !std::exchange(m_hasLostServer, true)) {
-		m_requests.push_back({m_searchNumber, m_servers.now()}); // for the next one
-	} else if (m_searchPlace != KadSearch) {
-		EndGlobalPhase(); // others may still answer
+	if (IsRunningOnServers() && !m_lostAt) {
+		m_lostAt = m_servers.now();
+	} else {
+		EndOnServers(); // others may still answer
 	}
 }
 
 void CSearchList::OnServerConnected()
 {
-	m_requests.clear();
-	if (m_searchRunning) {
+	if (IsRunningOnServers()) {
 		AskOwnServer();
 	}
 }
@@ -124,20 +121,23 @@ void CSearchList::EndSearch()
 			m_servers.kademlia.GetSearches().StopSearch(search);
 		}
 	}
-	EndGlobalPhase();
-	m_takesDatagrams = false;
-	m_isSecondRound = false;
-	m_hasLostServer = false;
-	m_localEnd.reset();
+	EndOnServers();
+	m_lostAt.reset();
+	m_othersSince.reset();
+	m_round = 0;
 	m_answered.clear();
 	++m_searchNumber;
 }
 
-void CSearchList::EndGlobalPhase()
+bool CSearchList::IsRunningOnServers() const
 {
-	m_nextQuestion.Stop();
-	m_servers.serverlist->RemoveObserver(&m_pendingServers);
-	m_searchRunning = false;
+	return m_isAnswerDue || m_nextQuestion.IsRunning();
+}
+
+void CSearchList::EndOnServers()
+{
+	m_isAnswerDue = false;
+	StopAskingOthers();
 }
 
 /// Whether the answer that has come in belongs to the search that runs.
@@ -146,9 +146,13 @@ bool CSearchList::TakeRequest()
 	if (m_requests.empty()) {
 		return false;
 	}
-	const unsigned search = m_requests.front().search;
+	const bool isOurs = m_requests.front().search == m_searchNumber;
 	m_requests.pop_front();
-	return search == m_searchNumber;
+	if (isOurs) {
+		m_isAnswerDue = false;
+		BeginToAskOthers();
+	}
+	return isOurs;
 }
 
 void CSearchList::ProcessSearchAnswer(CMemFile& answer, const CI2PAddress& server)
@@ -157,7 +161,6 @@ void CSearchList::ProcessSearchAnswer(CMemFile& answer, const CI2PAddress& serve
 		LOG_DEBUG(LogCategory::Searching, "Results of a search that is over");
 		return;
 	}
-	wxON_BLOCK_EXIT_OBJ0(*this, CSearchList::LocalSearchEnd); // a damaged answer is one, too
 	for (uint32_t count = answer.ReadUInt32(); count > 0; --count) {
 		AddResult(ReadSearchRecord(answer), server);
 	}
@@ -165,65 +168,68 @@ void CSearchList::ProcessSearchAnswer(CMemFile& answer, const CI2PAddress& serve
 
 void CSearchList::OnRequestRejected()
 {
-	if (TakeRequest()) {
-		LocalSearchEnd();
-	}
-}
-
-void CSearchList::LocalSearchEnd()
-{
-	if (m_searchPlace != GlobalSearch) {
-		m_searchRunning = false;
-	} else if (!m_localEnd) { // else the server was slow, and others are asked already
-		m_localEnd = m_servers.now();
-		m_nextQuestion.CallAfter(PAUSE);
-	}
+	(void)TakeRequest();
 }
 
 void CSearchList::Process()
 {
 	const CServerConnect& connection = *m_servers.serverconnect;
-	if (m_searchRunning && !connection.IsConnected()) {
-		if (!connection.IsConnecting() || m_servers.now() - m_requests.back().sentAt > PATIENCE) {
-			EndGlobalPhase();
+	const std::chrono::milliseconds now = m_servers.now();
+	if (!connection.IsConnected()) {
+		if (IsRunningOnServers() && (!connection.IsConnecting() || now - *m_lostAt > PATIENCE)) {
+			EndOnServers();
 		}
 		return;
 	}
-	const bool isAskingOthers = m_searchRunning && m_localEnd; // which a lost connection would end
-	while (!isAskingOthers && !m_requests.empty() && m_servers.now() - m_requests.front().sentAt > PATIENCE) {
+	if (m_isAnswerDue && now - m_requests.back().sentAt > HEAD_START) {
+		BeginToAskOthers();
+	}
+	const bool isAskingOthers = m_nextQuestion.IsRunning(); // which needs the connection
+	while (!isAskingOthers && !m_requests.empty() && now - m_requests.front().sentAt > PATIENCE) {
 		const std::chrono::milliseconds sentAt = m_requests.front().sentAt;
 		if (!m_servers.serverconnect->OnAnswerOverdue(sentAt)) {
 			OnRequestRejected();
 		}
 	}
-	if (m_searchRunning && m_searchPlace == GlobalSearch && !m_localEnd &&
-	    m_servers.now() - m_requests.back().sentAt > HEAD_START) {
-		LocalSearchEnd();
+}
+
+void CSearchList::BeginToAskOthers()
+{
+	if (m_searchPlace == GlobalSearch && !m_othersSince) {
+		m_othersSince = m_servers.now();
+		m_nextQuestion.CallAfter(PAUSE);
 	}
+}
+
+void CSearchList::StopAskingOthers()
+{
+	m_nextQuestion.Stop();
+	m_servers.serverlist->RemoveObserver(&m_pendingServers);
 }
 
 void CSearchList::AskNextServer()
 {
 	m_nextQuestion.CallAfter(PAUSE);
 	const std::chrono::milliseconds now = m_servers.now();
-	if (!m_takesDatagrams && (now - m_lastDatagram < LATE_ANSWERS || !m_servers.serverudp->Ok())) {
-		if (now - *m_localEnd > PATIENCE) {
-			EndGlobalPhase();
+	if (m_round == 0 && (now - m_lastDatagram < LATE_ANSWERS || !m_servers.serverudp->Ok())) {
+		if (now - *m_othersSince > PATIENCE) {
+			StopAskingOthers();
 		}
 		return;
 	}
-	if (m_isSecondRound && now - m_lastDatagram < ROUND_PAUSE && !m_pendingServers.IsActive()) {
+	const bool isPause = m_round == 2 && now - m_lastDatagram < ROUND_PAUSE && !m_pendingServers.IsActive();
+	if (isPause || !m_servers.serverconnect->IsConnected()) {
 		return;
 	}
 	m_servers.serverlist->AddObserver(&m_pendingServers);
+	m_round = std::max(m_round, 1U);
 	if (CServer* const server = GetNextServer()) {
-		m_takesDatagrams = true;
 		m_lastDatagram = now;
 		AskServer(*server);
-	} else if (m_isSecondRound) {
-		EndGlobalPhase(); // the last ones may still answer
+	} else if (m_round == 2) {
+		StopAskingOthers(); // the last ones may still answer
 	} else {
-		m_isSecondRound = true;
+		m_round = 2;
 		m_servers.serverlist->RemoveObserver(&m_pendingServers);
 	}
 }
@@ -260,7 +266,7 @@ void CSearchList::AskServer(CServer& server)
 
 void CSearchList::ProcessUDPSearchAnswer(SearchRecord record, const CI2PAddress& server)
 {
-	if (m_takesDatagrams && ++m_answered[server] <= MAX_RECORDS) {
+	if (m_round > 0 && ++m_answered[server] <= MAX_RECORDS) {
 		AddResult(std::move(record), server);
 	}
 }
@@ -304,14 +310,14 @@ uint32_t CSearchList::GetSearchProgress() const
 	if (m_searchPlace == KadSearch) {
 		return !m_kadSearches.empty() && m_servers.kademlia.IsRunning() ? 0 : 0xFFFE;
 	}
-	if (!m_searchRunning) {
+	if (!IsRunningOnServers()) {
 		return 0;
 	}
 	if (m_searchPlace == LocalSearch) {
 		return 0xFFFF;
 	}
 	const std::size_t count = m_servers.serverlist->GetCount();
-	if (count == 0 || m_isSecondRound) {
+	if (count == 0 || m_round == 2) {
 		return 100;
 	}
 	const std::size_t left = m_pendingServers.IsActive() ? m_pendingServers.GetRemaining() : count;

@@ -45,7 +45,7 @@ public:
 	wxString StartNewSearch(uint32_t searchId, SearchPlace place, const CSearchParams& params);
 	/// A local search ends only with its answer.
 	void StopSearch();
-	/// There is no connection to a server any more. The next one is asked what this one hasn't answered.
+	/// There is no connection to a server any more. The search goes on with the next one.
 	void OnServerLost();
 	void OnServerConnected();
 	/// A server that doesn't answer ends no search. Call it now and then.
@@ -82,10 +82,12 @@ private:
 	wxString StartKadSearch(const CSearchParams& params, const SearchRequest& request);
 	void AskOwnServer();
 	void EndSearch();
-	void EndGlobalPhase();
-	void LocalSearchEnd();
+	[[nodiscard]] bool IsRunningOnServers() const;
+	void EndOnServers();
 	[[nodiscard]] bool TakeRequest();
-	/// Of a global search.
+	/// When it is a global search that hasn't begun yet.
+	void BeginToAskOthers();
+	void StopAskingOthers();
 	void AskNextServer();
 	[[nodiscard]] CServer* GetNextServer();
 	void AskServer(CServer& server);
@@ -97,20 +99,22 @@ private:
 	unsigned m_searchNumber = 0; ///< tells searches apart that have the same id
 	uint32_t m_currentSearchId = 0;
 	SearchPlace m_searchPlace = LocalSearch;
-	wxString m_typeFilter;          ///< that results must have; empty for any
-	wxString m_ending;              ///< that their names must have, in comparable form
-	bool m_searchRunning = false;   ///< on servers
-	std::vector<uint8_t> m_request; ///< for all servers
-	std::deque<ServerRequest> m_requests;
-	bool m_hasLostServer = false;     ///< before its answer: that may happen once in each search
+	wxString m_typeFilter;            ///< that results must have; empty for any
+	wxString m_ending;                ///< that their names must have, in comparable form
+	std::vector<uint8_t> m_request;   ///< for all servers
 	std::set<uint32_t> m_kadSearches; ///< Kad's own ids of it, while it runs
 
-	// The datagrams of a global search.
+	// A search on servers has two halves, and runs until both are over. This is the first one: the server
+	// that we are connected to.
+	std::deque<ServerRequest> m_requests;              ///< of this connection, also those of earlier searches
+	bool m_isAnswerDue = false;                        ///< to this search, from this server or the next one
+	std::optional<std::chrono::milliseconds> m_lostAt; ///< the connection: a search survives that once
+
+	// The second half is that of a global search, the datagrams to others. It runs as long as its timer.
 	CLoopTimer m_nextQuestion{[this] { AskNextServer(); }};
 	CQueueObserver<CServer*> m_pendingServers; ///< still to be asked in this round
-	bool m_isSecondRound = false;
+	unsigned m_round = 0; ///< 0 until others are asked, then 1 and 2; they may still answer after its end
 	std::map<CI2PAddress, unsigned> m_answered;               ///< how many records each server has sent
-	bool m_takesDatagrams = false;                            ///< others were asked, and may answer
 	std::chrono::milliseconds m_lastDatagram = -LATE_ANSWERS; ///< of any search
-	std::optional<std::chrono::milliseconds> m_localEnd;      ///< when this search could begin to ask others
+	std::optional<std::chrono::milliseconds> m_othersSince;   ///< when this search could begin to ask them
 };

@@ -170,6 +170,36 @@ TEST_F(SearchList, GoesOnOverANewConnectionWhenTheServerHangsUpOrHasForgottenUs)
 	}
 }
 
+TEST_F(SearchList, GoesOnWhenTheNextServerIsFull)
+{
+	CPreferences::Reconnect = true;
+	const FakeServer full{router.GetPort(), "full", {{OP_LOGINREQUEST, {{OP_REJECT, {}}}}}};
+	FakeServer third{router.GetPort(), "third", FakeServer::Good()};
+	test.Add(full.GetDest());
+	test.Add(third.GetDest());
+	Start(LocalSearch, "text");
+	server.HangUp();
+	ASSERT_TRUE(test.RunUntil([&] { return test.log.Contains("Server rejected last command"); }));
+	test.now += CServerConnect::HEAD_START + 1ms;
+	ASSERT_TRUE(test.RunUntil([&] { return test.user.timesConnected == 2; }));
+	third.Send(Answer({"film"}));
+	EXPECT_TRUE(test.RunUntil([&] { return !Names().empty(); }));
+}
+
+TEST_F(SearchList, AsksItsServerAnewAlsoWhenOthersWereAskedMeanwhile)
+{
+	CPreferences::Reconnect = true;
+	test.now += 10min; // else it has thrown us out
+	Start(GlobalSearch, "text");
+	test.now += CSearchList::HEAD_START + 1ms;
+	test.servers.Process();
+	test.now += CSearchList::PATIENCE;
+	ASSERT_TRUE(test.RunUntil([&] { return test.user.timesConnected == 2; }));
+	server.Send(Answer({"film"}));
+	EXPECT_TRUE(test.RunUntil([&] { return !Names().empty(); }));
+	EXPECT_TRUE(WaitForEnd());
+}
+
 TEST_F(SearchList, EndsWhenNoServerIsCalledAnyMore)
 {
 	Start(LocalSearch, "text");
@@ -179,6 +209,7 @@ TEST_F(SearchList, EndsWhenNoServerIsCalledAnyMore)
 
 TEST_F(SearchList, AsksAllOtherServersBeforeItLeavesOneThatIsSilent)
 {
+	CPreferences::Reconnect = false;
 	test.now += 1s;
 	Start(GlobalSearch, "text");
 	test.now += CSearchList::HEAD_START + 1ms;

@@ -141,17 +141,22 @@ TEST_F(ServerDatagramsTest, AskOthersSoonWhenTheFirstServerIsSilent)
 	EXPECT_TRUE(test.RunUntil([&] { return list.results.GetSearchResults(1).size() == 1; }));
 }
 
-TEST_F(ServerDatagramsTest, BringResultsAlsoWhenTheFirstServerHangsUp)
+TEST_F(ServerDatagramsTest, CarryASearchOnWhenTheFirstServerHangsUp)
 {
+	CPreferences::Reconnect = true;
+	FakeServer next(router.GetPort(), "next", FakeServer::Good());
+	FakeServer last(router.GetPort(), "last", {});
+	test.Add(next.GetDest());
 	ASSERT_TRUE(SearchAtOther());
+	test.Add(last.GetDest());
 	home.HangUp();
-	ASSERT_TRUE(test.RunUntil([&] { return test.user.timesLost == 1; }));
+	ASSERT_TRUE(test.RunUntil([&] { return test.user.timesConnected == 2; }));
 	FakeServer::Message answer = Found("a");
 	answer.opcode = OP_GLOBSEARCHRES;
 	answer.payload.erase(answer.payload.begin(), answer.payload.begin() + 4); // datagrams have no count
 	other.SendDatagram(answer);
 	EXPECT_TRUE(test.RunUntil([&] { return list.results.GetSearchResults(1).size() == 1; }));
-	EXPECT_EQ(list.GetSearchProgress(), 0U);
+	EXPECT_TRUE(WaitForDatagram(last, 1));
 }
 
 TEST_F(ServerDatagramsTest, LeaveRoomForWhatOtherServersFind)
