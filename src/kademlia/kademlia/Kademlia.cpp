@@ -79,6 +79,7 @@ void CKademlia::Start(std::chrono::milliseconds now)
 	m_selfLookupPause = FIRST_SELF_LOOKUP_PAUSE;
 	m_statusUpdate = m_node->GetTime();
 	m_nextSave = m_node->GetTime() + FIRST_SAVE;
+	GreetContacts();
 }
 
 void CKademlia::Stop()

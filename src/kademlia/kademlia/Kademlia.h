@@ -39,8 +39,8 @@ public:
 	/// The user has named somebody: he is asked until he answers, also after a restart.
 	void KeepAsking(const CI2PAddress& contact);
 	void ProcessPacket(const ReceivedDatagram& datagram);
-	/// The I2P router was away. Until we write to them, those who have just talked with us are heard no more:
-	/// their routers go on with keys that ours has forgotten.
+	/// We have a new session at the I2P router, as also after a start. Until we write to them, those who have
+	/// just talked with us are heard no more: their routers go on with keys that ours has forgotten.
 	void GreetContacts();
 
 	[[nodiscard]] bool IsRunning() const { return m_node != nullptr; }

@@ -602,16 +602,23 @@ TEST(KadNetwork, ANodeThatIsCutOffForHoursKeepsItsContacts)
 	EXPECT_TRUE(node.kad.IsConnected());
 }
 
-TEST(KadNetwork, AfterAnOutageAllContactsHearFromTheNodeSoon)
+TEST(KadNetwork, AfterAnOutageOrARestartAllContactsHearFromTheNodeSoon)
 {
 	TestNetwork network;
 	network.Build(30);
 	TestNode& node = *network.nodes[5];
-	network.Run(1h);
-	node.sent.clear();
-	node.kad.GreetContacts();
-	network.Run(35s);
-	EXPECT_GE(node.sent[KADEMLIA2_HELLO_REQ], node.kad.GetContactCount());
+	for (const bool isRestart : {false, true}) {
+		network.Run(1h);
+		node.sent.clear();
+		if (isRestart) {
+			node.kad.Stop();
+			node.kad.Start(network.now);
+		} else {
+			node.kad.GreetContacts();
+		}
+		network.Run(35s);
+		EXPECT_GE(node.sent[KADEMLIA2_HELLO_REQ], node.kad.GetContactCount()) << isRestart;
+	}
 }
 
 TEST(KadNetwork, WhoAsksUsMayNotHaveGotOurOwnRequestYet)
