@@ -3,12 +3,13 @@
 PollRequest PollCycle::GetDueRequest() const
 {
 	const bool hasGraphs = page == Page::Statistics || page == Page::Networks;
+	const int64_t turn = isSearching ? 3 : 0; // in seconds: a search gets every second one of the graphs
 	switch (step) {
 	case 0:
 		if (page == Page::Search || (page == Page::Hidden && awaitsDownloads)) {
 			return PollRequest::Update; // what becomes of older results, and the name of our server
 		}
-		if (hasGraphs && history.IsOver()) {
+		if (hasGraphs && Interval{history.passed - turn, history.wanted}.IsOver()) {
 			return PollRequest::History;
 		}
 		return isSearching && page != Page::Hidden ? PollRequest::SearchResults : PollRequest::Nothing;

@@ -31,6 +31,19 @@ TEST(PollCycle, AsksForWhatThePageShows)
 	}
 }
 
+TEST(PollCycle, GraphsAndASearchTakeTurns)
+{
+	PollCycle cycle{.page = Page::Networks, .isSearching = true, .history = {.passed = 0, .wanted = 3}};
+	std::vector<PollRequest> requests;
+	for (int turn = 0; turn < 4; ++turn) {
+		cycle.history.passed += 3;
+		requests.push_back(cycle.GetDueRequest());
+		cycle.history.passed = requests.back() == PollRequest::History ? 0 : cycle.history.passed;
+	}
+	using enum PollRequest;
+	EXPECT_EQ(requests, std::vector({SearchResults, History, SearchResults, History}));
+}
+
 TEST(PollCycle, WaitsForADaemonThatIsBehind)
 {
 	FakeCore core;
