@@ -27,10 +27,11 @@ constexpr uint64_t SOURCE_WITH_STREAM = 1;
 TagList GetTagsForKeyword(const CKnownFile& file)
 {
 	const uint16_t ownCopies = file.IsPartFile() ? 0 : 1; // others may not have told yet how many there are
+	const uint16_t sources = std::max(file.GetTotalSources(), uint16_t{1});
+	const uint16_t copies = std::max(file.GetCompleteSources(), ownCopies); // downloaders may say anything
 	TagList tags{CTagString(TAG_FILENAME, GetPublicName(file.GetFileName())),
 	    CTagInt64(TAG_FILESIZE, file.GetFileSize()),
-	    CTagInt64(TAG_COMPLETE_SOURCES, std::max(file.GetCompleteSources(), ownCopies)),
-	    CTagInt64(TAG_SOURCES, std::max(file.GetTotalSources(), uint16_t{1}))};
+	    CTagInt64(TAG_COMPLETE_SOURCES, std::min(copies, sources)), CTagInt64(TAG_SOURCES, sources)};
 	const wxString type = GetFileTypeSearchTerm(GetFileType(file.GetFileName()));
 	if (!type.empty()) {
 		tags.push_back(CTagString(TAG_FILETYPE, type));

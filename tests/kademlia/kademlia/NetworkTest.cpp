@@ -232,6 +232,7 @@ TEST(KadNetwork, WhoPublishesAFileIsOneOfItsSources)
 	network.Build(10);
 	TestNode& publisher = *network.nodes[3];
 	publisher.Share("Sunrise over the harbour.avi", FileHashOf(7));
+	publisher.files[FileHashOf(7)]->UpdatePartsInfo({60'000}, 100); // says somebody who downloads it
 	publisher.kad.GetSearches().PublishKeyword(
 	    Kademlia::KadGetKeywordHash("sunrise"), {FileHashOf(7)}, publisher);
 	network.Run(3min);
@@ -240,6 +241,7 @@ TEST(KadNetwork, WhoPublishesAFileIsOneOfItsSources)
 	network.Run(3min);
 	ASSERT_FALSE(node.foundFiles.empty());
 	EXPECT_EQ(node.foundFiles.front().sources, 1U);
+	EXPECT_EQ(node.foundFiles.front().copies, 1U);
 }
 
 TEST(KadNetwork, WhoHasJustBegunToShareAFileKnowsHowManyOthersDo)

@@ -103,9 +103,12 @@ void TestNode::SendPacket(CPacket packet, const CI2PAddress& to, const DatagramK
 
 bool TestNode::OnFile(uint32_t /*search*/, Kademlia::FoundFile file)
 {
-	const CTag& sources = file.tags.Find(TAG_SOURCES);
-	foundFiles.push_back(
-	    {file.hash, file.tags.Find(TAG_FILENAME).GetStr(), sources.IsInt() ? sources.GetInt() : 0});
+	const auto number = [&file](uint8_t name) {
+		const CTag& tag = file.tags.Find(name);
+		return tag.IsInt() ? tag.GetInt() : 0;
+	};
+	foundFiles.push_back({file.hash, file.tags.Find(TAG_FILENAME).GetStr(), number(TAG_SOURCES),
+	    number(TAG_COMPLETE_SOURCES)});
 	return true;
 }
 

@@ -51,6 +51,7 @@ public:
 		CMD4Hash hash;
 		wxString name;
 		uint64_t sources;
+		uint64_t copies;
 	};
 	std::vector<File> foundFiles;
 	std::vector<NamedSource> foundSources;
