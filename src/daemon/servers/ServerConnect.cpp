@@ -167,13 +167,13 @@ void CServerConnect::GoTo(const Place& place)
 		return;
 	}
 	CServer& server = *place.server;
-	if (m_servers.network.ipfilter->IsFiltered(server.GetDest().hashCode(), true)) {
+	const bool isFiltered = m_servers.network.ipfilter->IsFiltered(server.GetDest().hashCode(), true);
+	if (isFiltered) {
 		AddLogLine(CFormat(_("Server IP %s (%s) is filtered.  Not connecting.")) %
 		               server.GetDest().GetHashCodeText() % Shorten(server.GetAddress()),
 		    LOG_CRITICAL);
-		return;
 	}
-	if (m_servers.serverlist->GetServerByDest(server.GetDest()) != &server) { // was deleted while we waited
+	if (isFiltered || m_servers.serverlist->GetServerByDest(server.GetDest()) != &server) { // or was deleted
 		if (place.mayTryOthers) {
 			ConnectToAnyServer();
 		}
@@ -326,7 +326,7 @@ void CServerConnect::OnServerRemoved(const CServer& server)
 		(void)TakeAttempt(*attempt->socket);
 	}
 	if (wasConnecting && ((wasTried && m_singleConnect) || m_servers.serverlist->GetCount() == 0)) {
-		StopConnectionTry();
+		m_mayTryOthers ? ConnectToAnyServer() : StopConnectionTry();
 	} else if (wasTried && m_attempts.empty()) {
 		m_nextTry = m_servers.now(); // not at once: the next server may be removed, too
 	}

@@ -18,6 +18,15 @@ protected:
 		CPreferences::ConnectToKad = true;
 		CPreferences::Autoconnect = false;
 	}
+	void RestartNetwork()
+	{
+		key_rest::SetLength({}); // this router takes a key back at once
+		test.node.network.connection->Disconnect();
+		networks.OnLost();
+		test.node.network.connection->Connect();
+		ASSERT_TRUE(test.RunUntil([&] { return test.node.network.IsReady(); }));
+		networks.OnReady();
+	}
 
 	Router router;
 	TestServers test;
@@ -105,35 +114,43 @@ TEST_F(Networks, AServerThatWasChosenEarlyIsTakenInsteadOfAnyOther)
 
 TEST_F(Networks, WhenTheNetworkIsBackTheUserIsWhereHeWasOrWantedToBe)
 {
-	key_rest::SetLength({}); // this router takes a key back at once
 	const FakeServer other(router.GetPort(), "other", FakeServer::Good());
 	FakeServer chosen(router.GetPort(), "chosen", FakeServer::Good());
 	const CServerConnect& connection = *test.servers.serverconnect;
 	test.Add(other.GetDest());
 	CServer& server = test.Add(chosen.GetDest());
 	test.GoOnline(router);
-	const auto restartNetwork = [&] {
-		test.node.network.connection->Disconnect();
-		networks.OnLost();
-		test.node.network.connection->Connect();
-		ASSERT_TRUE(test.RunUntil([&] { return test.node.network.IsReady(); }));
-		networks.OnReady();
-	};
 	test.servers.serverconnect->ConnectToServer(server);
 	for (const bool endsStreamsFirst : {false, false, true}) { // at first he only tries to get there
 		if (endsStreamsFirst) {
 			chosen.HangUp();
 			ASSERT_TRUE(test.RunUntil([&] { return connection.GetCurrentServer() != &server; }));
 		}
-		restartNetwork();
+		RestartNetwork();
 		ASSERT_TRUE(test.RunUntil([&] { return connection.IsConnected(); }));
 		EXPECT_EQ(connection.GetCurrentServer(), &server);
 		test.now += std::chrono::hours(1);
 	}
 
 	test.servers.serverconnect->Disconnect();
-	restartNetwork();
+	RestartNetwork();
 	EXPECT_FALSE(connection.IsConnecting());
+}
+
+TEST_F(Networks, WhoDeletesTheServerThatHeWouldComeBackToComesToAnother)
+{
+	const FakeServer other(router.GetPort(), "other", FakeServer::Good());
+	const FakeServer old(router.GetPort(), "old", FakeServer::Good());
+	const CServerConnect& connection = *test.servers.serverconnect;
+	CServer& server = test.Add(old.GetDest());
+	test.GoOnline(router);
+	test.servers.serverconnect->ConnectToServer(server);
+	ASSERT_TRUE(test.RunUntil([&] { return connection.IsConnected(); }));
+	test.Add(other.GetDest());
+	RestartNetwork();
+	ASSERT_TRUE(test.servers.serverlist->RemoveServer(server));
+	ASSERT_TRUE(test.RunUntil([&] { return connection.IsConnected(); }));
+	EXPECT_EQ(connection.GetServerDest(), other.GetDest());
 }
 
 TEST_F(Networks, AServerThatTheFilterBlocksLeavesTheList)
