@@ -258,8 +258,9 @@ uint32_t wxI2PSocketClient::WriteNow(const void* data, uint32_t size)
 	return m_socket->LastWriteCount();
 }
 
-bool wxI2PSocketClient::HasOutput() const
+bool wxI2PSocketClient::HasOutput()
 {
+	WriteOutput(); // some may only have waited for this thread
 	const std::scoped_lock lock(m_outputLock);
 	return !m_output.empty();
 }

@@ -32,8 +32,8 @@ public:
 	/// output event tells when there is room again.
 	uint32_t Write(const void* data, uint32_t size);
 	[[nodiscard]] uint32_t LastCount() const { return m_lastCount; }
-	/// Any thread. Some of what was written still waits for room in the stream.
-	[[nodiscard]] bool HasOutput() const;
+	/// Some of what was written still waits for room in the stream.
+	[[nodiscard]] bool HasOutput();
 
 	void SetTimeout(long seconds);
 	void SetFlags(wxSocketFlags flags);
@@ -76,6 +76,6 @@ private:
 	bool m_isAnnounced = false;
 	std::atomic<uint32_t> m_lastCount = 0;
 
-	mutable std::mutex m_outputLock;
+	std::mutex m_outputLock;
 	std::string m_output; ///< written by other threads and not yet given to m_socket
 };

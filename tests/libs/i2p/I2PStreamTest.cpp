@@ -194,6 +194,18 @@ TEST(I2PStream, OtherThreadsMayWrite)
 	EXPECT_EQ(called.received, text);
 }
 
+TEST(I2PStream, IsNotTakenForSlowWhileTheMainThreadIsBusy)
+{
+	ListeningNetwork network;
+	StreamEnd caller;
+	network.Connect(caller);
+	ASSERT_TRUE(network.loop.RunUntil([&] { return caller.received == "welcome"; }));
+	std::jthread([&] { caller.Say("text"); }).join();
+	EXPECT_FALSE(caller.socket->HasOutput());
+	StreamEnd& called = network.listener.streams.at(0);
+	EXPECT_TRUE(network.loop.RunUntil([&] { return called.received == "text"; }));
+}
+
 TEST(I2PSocketServer, HearsThatTheRouterHasForgottenIt)
 {
 	RouterFaults faults;

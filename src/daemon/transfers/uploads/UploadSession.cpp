@@ -154,7 +154,7 @@ bool UploadSession::Takes(double rate, milliseconds now) const
 /// He wants more, and would take it.
 bool UploadSession::IsHeldUpByLimit() const
 {
-	const CClientTCPSocket* socket = m_client.GetSocket();
+	CClientTCPSocket* const socket = m_client.GetSocket();
 	return socket != nullptr && !socket->HasOutput() && (!m_waiting.empty() || !socket->NeedsFileData());
 }
 
