@@ -385,11 +385,15 @@ void UploadSession::CountSentBytes(milliseconds now)
 	const SentBytes sent = m_client.GetSocket()->TakeSentBytes();
 	const uint64_t bytes = sent.completeFiles + sent.partFiles;
 	m_sent += bytes;
+	const std::shared_ptr<CClientCredits>& present = m_client.GetCredits();
 	if (m_credits == nullptr) {
-		m_credits = m_client.GetCredits();
+		m_credits = present;
 	}
 	if (m_credits != nullptr) {
 		m_credits->AddUploaded(bytes);
+	}
+	if (present != nullptr && present != m_credits) { // his share of the line follows these
+		present->AddUploaded(bytes);
 	}
 	if (bytes != 0) {
 		m_lastSent = m_lastActivity = now;

@@ -604,6 +604,25 @@ TEST(Uploads, WhoUsesHisCreditsElsewhereStillPaysForHisSlot)
 	EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return credits->GetUploadedTotal() > 0; }));
 }
 
+TEST(Uploads, WhoProvesOnlyDuringHisSlotThatHeHasGivenPaysForItToo)
+{
+	SharingDaemon daemon;
+	const CKnownFile& file = daemon.Share("song", "data");
+	ScriptedDownloader peer(daemon, 5);
+	peer.GetSlot(file);
+	CUpDownClient& client = peer.AtDaemon();
+	ASSERT_NE(client.GetCredits(), nullptr) << "of somebody without a key";
+	CMemFile info;
+	WritePeldaInfo(info,
+	    {.userHash = client.GetUserHash(), .nick = "Now with a key", .udpDest = {}, .hasIdentity = true});
+	peer.Send({info, OP_PELDAPROT, OP_PELDAINFO});
+	peer.Prove(daemon.peer, RSAIdentity(RSAIdentity::Create()));
+	ASSERT_TRUE(client.IsIdentified());
+	peer.AskForBlock(file, {0, 3});
+	EXPECT_NE(peer.WaitFor(OP_SENDINGPART), "nothing");
+	EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return client.GetCredits()->GetUploadedTotal() > 0; }));
+}
+
 TEST(Uploads, NobodyCanQueueBlocksWithoutEnd)
 {
 	SharingDaemon daemon;
