@@ -151,11 +151,11 @@ bool UploadSession::Takes(double rate, milliseconds now) const
 	       IsHeldUpByLimit();
 }
 
-/// He wants more, and would take it.
+/// He wants more, and would take it. Whoever waits because of MayRead wants next to nothing.
 bool UploadSession::IsHeldUpByLimit() const
 {
 	CClientTCPSocket* const socket = m_client.GetSocket();
-	return socket != nullptr && !socket->HasOutput() && (!m_waiting.empty() || !socket->NeedsFileData());
+	return socket != nullptr && !socket->HasOutput() && (HasReadAhead() || !socket->NeedsFileData());
 }
 
 bool UploadSession::IsIdle(milliseconds now) const

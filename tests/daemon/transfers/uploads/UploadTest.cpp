@@ -559,6 +559,18 @@ TEST(Uploads, WhoHasHundredsOfBlocksReadThatGoOutAtOnceHasToWaitAndWhoTakesLongO
 	EXPECT_TRUE(isHeldBack(disk, 3, 10'000));
 }
 
+TEST(Uploads, WhoWantsHundredsOfSingleBytesIsNotHeldUpByTheLimit)
+{
+	SharingDaemon daemon;
+	const CKnownFile& film = daemon.Share("film.zip", std::string(20'000, 'x'));
+	ScriptedDownloader peer(daemon, 7);
+	peer.GetSlot(film);
+	UploadSide& upload = peer.AtDaemon().Upload();
+	upload.AddReqBlocks(OverlappingBlocks(film, UploadSession::MAX_WAITING_BLOCKS, 1));
+	EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return !upload.GetSession()->HasReadAhead(); }));
+	EXPECT_FALSE(upload.GetSession()->IsInUse(daemon.peer.transfers.Now() + std::chrono::minutes(2)));
+}
+
 TEST(Uploads, WhoDoesNotUseHisSlotGetsAnotherOneWhenHeAsks)
 {
 	SharingDaemon daemon;
