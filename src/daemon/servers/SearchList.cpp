@@ -99,9 +99,8 @@ void CSearchList::StopSearch()
 void CSearchList::OnServerLost()
 {
 	m_requests.clear();
-	if (IsRunningOnServers() && !m_lostAt) {
-		m_lostAt = m_servers.now();
-	} else {
+	m_lostAt = m_lostAt.value_or(m_servers.now());
+	if (m_servers.now() - *m_lostAt > PATIENCE) {
 		EndOnServers(); // others may still answer
 	}
 }

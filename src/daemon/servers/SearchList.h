@@ -108,7 +108,7 @@ private:
 	// that we are connected to.
 	std::deque<ServerRequest> m_requests;              ///< of this connection, also those of earlier searches
 	bool m_isAnswerDue = false;                        ///< to this search, from this server or the next one
-	std::optional<std::chrono::milliseconds> m_lostAt; ///< the connection: a search survives that once
+	std::optional<std::chrono::milliseconds> m_lostAt; ///< the first connection: then it has PATIENCE
 
 	// The second half is that of a global search, the datagrams to others. It runs as long as its timer.
 	CLoopTimer m_nextQuestion{[this] { AskNextServer(); }};

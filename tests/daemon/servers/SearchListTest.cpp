@@ -144,6 +144,7 @@ TEST_F(SearchList, EndsWhateverTheServerDoes)
 	        [&] {
 		        server.HangUp();
 		        EXPECT_TRUE(test.RunUntil([&] { return test.user.timesConnected == 2; }));
+		        test.now += CSearchList::PATIENCE + 1ms;
 		        server.HangUp();
 	        }},
 	};
@@ -184,6 +185,22 @@ TEST_F(SearchList, GoesOnWhenTheNextServerIsFull)
 	ASSERT_TRUE(test.RunUntil([&] { return test.user.timesConnected == 2; }));
 	third.Send(Answer({"film"}));
 	EXPECT_TRUE(test.RunUntil([&] { return !Names().empty(); }));
+}
+
+TEST_F(SearchList, GoesOnAtTheNextServerWhenItsOwnHangsUpAtEachQuestion)
+{
+	CPreferences::Reconnect = true;
+	FakeServer next{router.GetPort(), "next", FakeServer::Good()};
+	test.Add(next.GetDest());
+	test.now += 10min; // else it has thrown us out
+	Start(LocalSearch, "text");
+	for (const int connections : {2, 3}) {
+		server.HangUp();
+		ASSERT_TRUE(test.RunUntil([&] { return test.user.timesConnected == connections; }));
+	}
+	next.Send(Answer({"film"}));
+	EXPECT_TRUE(WaitForEnd());
+	EXPECT_EQ(Names(), "film ");
 }
 
 TEST_F(SearchList, AsksItsServerAnewAlsoWhenOthersWereAskedMeanwhile)
