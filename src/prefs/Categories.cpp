@@ -143,6 +143,11 @@ bool CPreferences::UpdateCategory(std::size_t index, const CCategory& wanted)
 	++m_categoriesNumber;
 	if (index == 0) { // of downloads without a category
 		++m_settingsNumber;
+		for (CCategory& category : m_CatList) { // whoever chose no folder has the general one
+			if (category.incomingDir.IsSameDir(IncomingDir)) {
+				category.incomingDir = directory;
+			}
+		}
 		IncomingDir = directory;
 		SaveAllItems(*wxConfigBase::Get());
 	}

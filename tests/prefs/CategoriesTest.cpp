@@ -163,6 +163,20 @@ TEST(Categories, TheFirstOneHasTheGeneralDirectory)
 	EXPECT_EQ(CPreferences::IncomingDir.GetRaw(), settings.File("new"));
 }
 
+TEST(Categories, OneWithTheGeneralDirectoryFollowsIt)
+{
+	Settings settings;
+	EXPECT_TRUE(settings.Prefs().UpdateCategory(0, Named("", settings.File("old"))));
+	EXPECT_TRUE(settings.Prefs().CreateCategory(Named("Films", settings.File("old"))));
+	EXPECT_TRUE(settings.Prefs().CreateCategory(Named("Songs", settings.File("songs"))));
+	EXPECT_FALSE(settings.Prefs().UpdateCategory(0, Named("", "/dev/null/new")));
+	EXPECT_EQ(settings.Prefs().GetCatPath(1).GetRaw(), settings.File("old"));
+	EXPECT_TRUE(settings.Prefs().UpdateCategory(0, Named("", settings.File("new"))));
+	settings.Restart();
+	EXPECT_EQ(settings.Prefs().GetCatPath(1).GetRaw(), settings.File("new")) << "the old disk may be full";
+	EXPECT_EQ(settings.Prefs().GetCatPath(2).GetRaw(), settings.File("songs"));
+}
+
 TEST(Categories, AnIndexFromOutsideChangesNothing)
 {
 	Settings settings;
