@@ -5,6 +5,7 @@
 
 #include "data/NamedSource.h"
 #include "data/TransferStates.h"
+
 /// What servers and searches need from those who exchange files. This one exchanges none.
 class CServerUser {
 public:

@@ -62,8 +62,8 @@ TEST(SharedFileHashing, SmallFilesDoNotWaitForLargeOnes)
 		    [&](const CKnownFile& file) { hashed.push_back(file.GetFileName().GetPrintable()); });
 	};
 	const unsigned threads = CPartsHasher::SensibleThreads();
-	for (unsigned i = 0; i < 4 * threads;
-	     ++i) { // the first ones keep their threads for a second, as they are new
+	// The first ones are new, so each keeps its thread for a second.
+	for (unsigned i = 0; i < 4 * threads; ++i) {
 		add("film " + std::to_string(i), 700'000'000, 1h * (i / threads));
 	}
 	add("song", 5'000'000, 1h);
