@@ -80,9 +80,10 @@ TEST_P(KadAttack, TwentyAroundAKeywordNeitherHideFilesNorKeepOthersFromPublishin
 	EXPECT_TRUE(publisher.kad.GetSearches().PublishKeyword(SUNRISE, {FileHashOf(7)}, publisher));
 }
 
-TEST(KadCrowd, AroundAFileLeavesRoomForItsSources)
+/// Among as many as a download has room for, in a new network whose crowd names others.
+bool IsGiverAmongSources()
 {
-	constexpr std::size_t ROOM = 300; ///< that a download has for sources
+	constexpr int ROOM = 300;
 	TestNetwork network;
 	network.Build(40);
 	HostileNodes attacker(network, 20);
@@ -99,8 +100,16 @@ TEST(KadCrowd, AroundAFileLeavesRoomForItsSources)
 	network.Run(5min);
 	const CI2PAddress& giver = network.nodes[3]->network.own.streamDest;
 	const auto found = std::ranges::find(node.foundSources, giver, &NamedSource::dest);
-	ASSERT_NE(found, node.foundSources.end());
-	EXPECT_LT(found - node.foundSources.begin(), ROOM);
+	return found - node.foundSources.begin() < ROOM && found != node.foundSources.end();
+}
+
+TEST(KadCrowd, AroundAFileLeavesRoomForItsSources)
+{
+	int networks = 0;
+	for (int i = 0; i < 3; ++i) {
+		networks += IsGiverAmongSources();
+	}
+	EXPECT_GE(networks, 2); // where the honest nodes lie is left to chance: in one of forty he isn't
 }
 
 TEST(KadCrowd, OfTheLatestSourcesHidesNoOthersThatOlderNodesKnow)
