@@ -146,7 +146,9 @@ void CServerConnect::OnPassEnd()
 		m_servers.serverlist->ForgiveFailures(); // it is rather our own network that fails
 		m_tryObfuscated = GetOwnObfuscation().isRequested;
 		// A router that reaches nobody refuses a thousand in a second, and each fills two lines of the log.
-		BeginAnewAfter(std::max(RETRY_DELAY, std::chrono::seconds(m_servers.serverlist->GetCount())));
+		constexpr std::size_t CALLS_A_SECOND = 5;
+		BeginAnewAfter(
+		    std::max(RETRY_DELAY, std::chrono::seconds(m_servers.serverlist->GetCount() / CALLS_A_SECOND)));
 	}
 }
 

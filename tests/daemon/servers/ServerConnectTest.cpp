@@ -116,14 +116,14 @@ TEST_F(ServerConnect, BeginsAnewWhenAllHaveFailed)
 
 TEST_F(ServerConnect, ALongListOfDeadServersFillsNoLog)
 {
-	for (uint8_t i = 1; i <= 100; ++i) {
+	for (uint8_t i = 1; i <= 200; ++i) {
 		test.Add(Destination(i));
 	}
 	connection.ConnectToAnyServer();
 	ASSERT_TRUE(WaitForPassEnd(1));
-	test.now += 99s;
+	test.now += 39s;
 	test.servers.Process();
-	EXPECT_EQ(CountCalls(), 100);
+	EXPECT_EQ(CountCalls(), 200);
 	test.now += 1s;
 	ASSERT_TRUE(WaitForPassEnd(2));
 }
