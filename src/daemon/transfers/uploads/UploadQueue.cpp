@@ -12,6 +12,7 @@
 #include "daemon/net/UploadBandwidthThrottler.h"
 #include "daemon/statistics/Statistics.h"
 #include "daemon/transfers/Transfers.h"
+#include "daemon/transfers/peers/ClientCredits.h"
 #include "daemon/transfers/peers/ClientList.h"
 #include "daemon/transfers/peers/ClientTCPSocket.h"
 #include "daemon/transfers/peers/ListenSocket.h"
@@ -62,6 +63,13 @@ unsigned GetWeight(const CUpDownClient& client)
 bool IsGiver(const CClientRef& client)
 {
 	return GetWeight(*client) > 1;
+}
+
+/// Also when he has gone on to another destination, and is a stranger here.
+bool HasGiversSlot(const CClientRef& client)
+{
+	const CClientCredits* credits = client->Upload().GetSession()->GetCredits();
+	return IsGiver(client) || (credits != nullptr && std::lround(credits->GetScoreRatio()) > 1);
 }
 
 bool IsReachable(const CUpDownClient& client)
@@ -273,7 +281,7 @@ CClientRef CUploadQueue::TakeNextClient()
 /// have a tenth of them.
 CClientRef CUploadQueue::TakeFavouredClient()
 {
-	const auto givers = static_cast<std::size_t>(std::ranges::count_if(m_uploadinglist, IsGiver));
+	const auto givers = static_cast<std::size_t>(std::ranges::count_if(m_uploadinglist, HasGiversSlot));
 	const bool hasRoomForGiver = givers < 1 + GetMaxSlots() / 10;
 	const auto next = std::ranges::find_if(m_waitinglist, [&](const CClientRef& client) {
 		const bool isFavoured = client->GetFriendSlot() || (hasRoomForGiver && IsGiver(client));

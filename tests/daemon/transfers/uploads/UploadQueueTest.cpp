@@ -200,6 +200,28 @@ TEST(UploadQueue, AFriendHasOneSlotHoweverManyDestinationsHeComesFrom)
 	EXPECT_FALSE(daemon.Queue().HasUploadSlot(here.AtDaemon()));
 }
 
+TEST(UploadQueue, AGiverHasOneMoreSlotHoweverManyDestinationsHeComesFrom)
+{
+	Crowd crowd(5); // all slots that are for everybody
+	CUploadQueue& queue = crowd.daemon.Queue();
+	const RSAIdentity identity(RSAIdentity::Create());
+	CMD4Hash userHash;
+	userHash[0] = 7;
+	std::deque<ScriptedDownloader> places;
+	for (int i = 0; i < 3; ++i) {
+		ScriptedDownloader& place = places.emplace_back(crowd.daemon, userHash[0]);
+		place.Introduce(crowd.daemon.peer, userHash);
+		place.Prove(crowd.daemon.peer, identity);
+		place.AtDaemon().GetCredits()->AddDownloaded(50'000'000);
+		place.Ask(OP_STARTUPLOADREQ, crowd.file);
+		EXPECT_EQ(place.WaitFor(OP_QUEUERANKING).size(), 12U);
+		crowd.daemon.peer.node.now += seconds(1);
+		queue.Process(crowd.daemon.peer.transfers.Now());
+	}
+	EXPECT_TRUE(queue.HasUploadSlot(places[0].AtDaemon()));
+	EXPECT_EQ(crowd.Waiting(), "77");
+}
+
 TEST(UploadQueue, SomebodyWhoHasMovedKeepsHisPlace)
 {
 	Crowd crowd(7);
