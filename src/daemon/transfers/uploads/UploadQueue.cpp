@@ -12,7 +12,6 @@
 #include "daemon/net/UploadBandwidthThrottler.h"
 #include "daemon/statistics/Statistics.h"
 #include "daemon/transfers/Transfers.h"
-#include "daemon/transfers/peers/ClientCredits.h"
 #include "daemon/transfers/peers/ClientList.h"
 #include "daemon/transfers/peers/ClientTCPSocket.h"
 #include "daemon/transfers/peers/ListenSocket.h"
@@ -58,18 +57,6 @@ unsigned GetWeight(const CUpDownClient& client)
 {
 	constexpr unsigned MOST = 10;
 	return client.GetFriendSlot() ? MOST : static_cast<unsigned>(std::lround(client.GetScoreRatio()));
-}
-
-bool IsGiver(const CClientRef& client)
-{
-	return GetWeight(*client) > 1;
-}
-
-/// Also when he has gone on to another destination, and is a stranger here.
-bool HasGiversSlot(const CClientRef& client)
-{
-	const CClientCredits* credits = client->Upload().GetSession()->GetCredits();
-	return IsGiver(client) || (credits != nullptr && std::lround(credits->GetScoreRatio()) > 1);
 }
 
 bool IsReachable(const CUpDownClient& client)
@@ -277,14 +264,13 @@ CClientRef CUploadQueue::TakeNextClient()
 	return {};
 }
 
-/// Others may have taken all slots for an hour. There is one more for the friend, and for givers until they
-/// have a tenth of them.
+/// Others may have taken all slots for an hour. There is one more for the friend, and a tenth more for
+/// givers.
 CClientRef CUploadQueue::TakeFavouredClient()
 {
-	const auto givers = static_cast<std::size_t>(std::ranges::count_if(m_uploadinglist, HasGiversSlot));
-	const bool hasRoomForGiver = givers < 1 + GetMaxSlots() / 10;
+	const bool hasRoomForGiver = CountUsedSlots() < GetMaxSlots() + 1 + GetMaxSlots() / 10;
 	const auto next = std::ranges::find_if(m_waitinglist, [&](const CClientRef& client) {
-		const bool isFavoured = client->GetFriendSlot() || (hasRoomForGiver && IsGiver(client));
+		const bool isFavoured = client->GetFriendSlot() || (hasRoomForGiver && GetWeight(*client) > 1);
 		return isFavoured && IsReachable(*client) && MayHaveSlot(*client);
 	});
 	const CClientRef client = next == m_waitinglist.end() ? CClientRef() : *next;

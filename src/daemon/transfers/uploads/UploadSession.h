@@ -63,8 +63,6 @@ public:
 	[[nodiscard]] bool IsIdle(std::chrono::milliseconds now) const;
 	/// A block is read for him that he hasn't got yet.
 	[[nodiscard]] bool HasReadAhead() const { return m_isReading || m_next != nullptr; }
-	/// Those that pay for it, also when their owner now uses them elsewhere; may be null.
-	[[nodiscard]] const CClientCredits* GetCredits() const { return m_credits.get(); }
 	/// He has the slot for a file of release priority.
 	[[nodiscard]] bool IsForRelease() const { return m_isForRelease; }
 
