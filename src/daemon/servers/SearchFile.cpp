@@ -130,17 +130,23 @@ void CSearchFile::MergeFrom(const CSearchFile& other)
 
 void CSearchFile::UpdateParent()
 {
-	m_sourceCount = 0;
-	m_completeSourceCount = 0;
-	for (const auto& child : m_children) {
-		m_sourceCount = Total(m_sourceCount, child->m_sourceCount, m_isFromKad);
-		m_completeSourceCount = Total(m_completeSourceCount, child->m_completeSourceCount, m_isFromKad);
-	}
 	const bool isOfOneServer = !m_isFromKad && m_tellers.size() == 1;
 	const auto getWeight = [isOfOneServer](const auto& child) {
 		return isOfOneServer ? std::size_t{child->m_sourceCount} : child->m_votes;
 	};
-	SetFileName((*std::ranges::max_element(m_children, {}, getWeight))->GetFileName());
+	const CSearchFile& best = **std::ranges::max_element(m_children, {}, getWeight);
+	SetFileName(best.GetFileName());
+	if (m_isFromKad) { // each name comes with the sources of the whole file, and one may be a liar's
+		m_sourceCount = best.m_sourceCount;
+		m_completeSourceCount = best.m_completeSourceCount;
+		return;
+	}
+	m_sourceCount = 0;
+	m_completeSourceCount = 0;
+	for (const auto& child : m_children) {
+		m_sourceCount = Total(m_sourceCount, child->m_sourceCount, false);
+		m_completeSourceCount = Total(m_completeSourceCount, child->m_completeSourceCount, false);
+	}
 }
 
 void CSearchFile::SetDownloadStatus(FoundFileState status)

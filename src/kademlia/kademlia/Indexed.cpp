@@ -128,7 +128,7 @@ const CEntry* ChooseInformed(
 			alike.push_back(place.entry.get());
 		}
 	}
-	const auto informed = alike.begin() + static_cast<std::ptrdiff_t>(alike.size() * 3 / 4);
+	const auto informed = alike.begin() + static_cast<std::ptrdiff_t>((alike.size() - 1) * 3 / 4);
 	std::ranges::nth_element(alike, informed, {}, &CEntry::GetSourceCount);
 	return condition == nullptr || (*informed)->SearchTermsMatch(*condition) ? *informed : &entry;
 }

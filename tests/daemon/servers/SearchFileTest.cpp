@@ -108,7 +108,7 @@ TEST(SearchFile, NobodyRenamesAFileInKadByInventingSources)
 {
 	const auto file = Result("film", 3, 1, true);
 	file->AddChild(Result("FAKE", 65'535, 1, true));
-	EXPECT_EQ(Describe(*file), "film 65535/1: film 3, FAKE 65535");
+	EXPECT_EQ(Describe(*file), "film 3/1: film 3, FAKE 65535");
 	file->AddChild(Result("FAKE", 65'535, 2, true));
 	EXPECT_EQ(file->GetFileName().GetRaw(), "film") << "one node each: the first one holds";
 	file->AddChild(Result("FAKE", 1, 3, true));

@@ -227,14 +227,19 @@ TEST(KadIndex, TheNameThatMostHaveGivenCounts)
 
 TEST(KadIndex, AFileHasAsManySourcesAsThoseSayWhoHaveSharedItForLong)
 {
-	CIndexed index;
-	uint32_t publisher = 0;
-	for (const uint64_t sources : {1, 1, 40, 41, 42, 1, 43, 60'000}) {
-		CEntry file = File(1, ++publisher);
-		file.m_taglist.push_back(CTagInt64(TAG_SOURCES, sources));
-		index.AddKeyword(KEY, std::move(file), NOW);
-	}
-	EXPECT_EQ(Search(index).front()->GetSourceCount(), 43);
+	const auto getCount = [](const std::vector<uint64_t>& said) {
+		CIndexed index;
+		uint32_t publisher = 0;
+		for (const uint64_t sources : said) {
+			CEntry file = File(1, ++publisher);
+			file.m_taglist.push_back(CTagInt64(TAG_SOURCES, sources));
+			index.AddKeyword(KEY, std::move(file), NOW);
+		}
+		return Search(index).front()->GetSourceCount();
+	};
+	EXPECT_EQ(getCount({1, 1, 40, 41, 42, 1, 43, 60'000}), 42);
+	EXPECT_EQ(getCount({1, 60'000}), 1) << "a liar beside the only one who shares it";
+	EXPECT_EQ(getCount({2, 60'000, 3}), 3);
 }
 
 TEST(KadIndex, OnePublisherHasOnePlace)
