@@ -13,11 +13,8 @@ namespace {
 
 constexpr std::size_t MAX_NAMES = 200; ///< of one file: more are invented
 
-uint32_t Total(uint32_t first, uint32_t second, bool isSameSources)
+uint32_t Sum(uint32_t first, uint32_t second)
 {
-	if (isSameSources) {
-		return std::max(first, second);
-	}
 	const uint32_t sum = first + second;
 	return sum < first ? std::numeric_limits<uint32_t>::max() : sum;
 }
@@ -120,12 +117,20 @@ void CSearchFile::AdoptChild(std::unique_ptr<CSearchFile> child)
 
 void CSearchFile::MergeFrom(const CSearchFile& other)
 {
-	const bool isSameSources =
-	    m_isFromKad || other.m_votes == 0; // a server that was asked twice answers twice
-	m_sourceCount = Total(m_sourceCount, other.m_sourceCount, isSameSources);
-	m_completeSourceCount = Total(m_completeSourceCount, other.m_completeSourceCount, isSameSources);
+	if (m_isFromKad || other.m_votes == 0) { // the same ones: a server that was asked twice answers twice
+		m_sourceCount = std::max(m_sourceCount, other.m_sourceCount);
+		m_completeSourceCount = std::max(m_completeSourceCount, other.m_completeSourceCount);
+	} else {
+		AddSourceCounts(other);
+	}
 	m_sourceDests.insert(other.m_sourceDests.begin(), other.m_sourceDests.end());
 	m_votes += other.m_votes;
+}
+
+void CSearchFile::AddSourceCounts(const CSearchFile& other)
+{
+	m_sourceCount = Sum(m_sourceCount, other.m_sourceCount);
+	m_completeSourceCount = Sum(m_completeSourceCount, other.m_completeSourceCount);
 }
 
 void CSearchFile::UpdateParent()
@@ -144,8 +149,7 @@ void CSearchFile::UpdateParent()
 	m_sourceCount = 0;
 	m_completeSourceCount = 0;
 	for (const auto& child : m_children) {
-		m_sourceCount = Total(m_sourceCount, child->m_sourceCount, false);
-		m_completeSourceCount = Total(m_completeSourceCount, child->m_completeSourceCount, false);
+		AddSourceCounts(*child);
 	}
 }
 

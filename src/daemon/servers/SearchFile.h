@@ -25,7 +25,8 @@ struct SearchRecord {
 
 /// A file that a search has found. When it has several names, it has a child for each, and shows their totals
 /// and the name that most servers or nodes of Kad give first: each can invent sources. Of the names that a
-/// single server gives it is the one with the most sources. Main thread only.
+/// single server gives it is the one with the most sources. In Kad each name comes
+/// with the sources of the whole file, so there it has those of its own name. Main thread only.
 class CSearchFile : public CAbstractFile, public CECID {
 public:
 	/// Clients that have the file, each with the server that named him; that one may be missing.
@@ -59,6 +60,7 @@ private:
 
 	void AdoptChild(std::unique_ptr<CSearchFile> child);
 	void MergeFrom(const CSearchFile& other);
+	void AddSourceCounts(const CSearchFile& other);
 	void UpdateParent();
 
 	CSearchFile* m_parent = nullptr;
