@@ -82,7 +82,7 @@ bool CGenericClientListCtrl::IsSortedLive() const
 
 void CGenericClientListCtrl::FillMenu(wxMenu& menu)
 {
-	const std::optional<Source> source = FindSource(GetMenuRow());
+	const std::optional<Source> source = FindMenuObject();
 	if (!source) {
 		return;
 	}

@@ -73,6 +73,9 @@ protected:
 	/// Of the texts in a row that isn't selected; none: the usual one.
 	[[nodiscard]] virtual wxColour GetTextColour(const T& /*object*/) const { return {}; }
 
+	/// The one that was clicked, for commands on one object only.
+	[[nodiscard]] Found FindMenuObject() const { return m_find(GetMenuRow()); }
+
 	/// In the order of the rows. What opens a box or a menu must not stand in here: objects may go meanwhile.
 	void ForEachSelected(const Command& command) const
 	{
@@ -92,7 +95,7 @@ protected:
 	void BindForOne(int id, Command command)
 	{
 		BindCommand(*this, wxEVT_MENU, id, [this, command = std::move(command)] {
-			if (const Found object = m_find(GetMenuRow())) {
+			if (const Found object = FindMenuObject()) {
 				command(*object);
 			}
 		});

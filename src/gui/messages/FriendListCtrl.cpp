@@ -42,7 +42,7 @@ bool CFriendListCtrl::HasFriendSlot(const CFriend& entry) const
 
 void CFriendListCtrl::FillMenu(wxMenu& menu)
 {
-	if (const CFriend* entry = m_mirror.friendlist.Find(GetMenuRow())) {
+	if (const CFriend* entry = FindMenuObject()) {
 		const bool isOnline = entry->client != 0;
 		menu.Append(IDM_FRIEND_DETAILS, _("Show &Details"))->Enable(isOnline);
 		menu.Append(IDM_FRIEND_ADD, _("Add a friend"));
@@ -97,7 +97,7 @@ void CFriendListCtrl::OnRemoveFriend()
 
 void CFriendListCtrl::OnSetFriendslot(bool hasSlot)
 {
-	if (const CFriend* entry = m_mirror.friendlist.Find(GetMenuRow())) {
+	if (const CFriend* entry = FindMenuObject()) {
 		m_mirror.friendlist.SetFriendSlot(*entry, hasSlot);
 	}
 	if (GetRows().GetSelectedCount() > 1) {

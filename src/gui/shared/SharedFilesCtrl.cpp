@@ -88,7 +88,7 @@ CSharedFilesCtrl::CSharedFilesCtrl(wxWindow* parent, wxWindowID id, CMirror& mir
 
 void CSharedFilesCtrl::FillMenu(wxMenu& menu)
 {
-	const CKnownFile* file = GetMenuFile();
+	const CKnownFile* file = FindMenuObject();
 	if (file == nullptr) {
 		return;
 	}
@@ -137,21 +137,16 @@ void CSharedFilesCtrl::BindCommands()
 	BindKeys(*this, {WXK_F2}, [this] { OnRename(); });
 }
 
-const CKnownFile* CSharedFilesCtrl::GetMenuFile() const
-{
-	return m_mirror.knownfiles.Find(GetMenuRow());
-}
-
 void CSharedFilesCtrl::OnRename()
 {
-	if (const CKnownFile* file = GetMenuFile()) {
+	if (const CKnownFile* file = FindMenuObject()) {
 		AskForNewName(this, m_mirror, *file);
 	}
 }
 
 void CSharedFilesCtrl::OnAddCollection()
 {
-	const CKnownFile* file = GetMenuFile();
+	const CKnownFile* file = FindMenuObject();
 	if (file == nullptr) {
 		return;
 	}

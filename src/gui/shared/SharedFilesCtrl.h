@@ -16,9 +16,6 @@ private:
 	void FillMenu(wxMenu& menu) override;
 
 	void BindCommands();
-	/// For commands on one file only.
-	[[nodiscard]] const CKnownFile* GetMenuFile() const;
-
 	void OnRename();
 	void OnAddCollection();
 	void OnCreateURI(int command);

@@ -84,7 +84,7 @@ wxString CDownloadListCtrl::GetTTSText(RowId row) const
 
 void CDownloadListCtrl::FillMenu(wxMenu& menu)
 {
-	if (const CPartFile* file = GetMenuFile()) {
+	if (const CPartFile* file = FindMenuObject()) {
 		std::vector<const CPartFile*> selected;
 		ForEachSelected([&](const CPartFile& one) { selected.push_back(&one); });
 		FillDownloadMenu(menu, *file, selected, m_mirror.preferences, !GetCompletedDownloads().empty());
@@ -132,15 +132,10 @@ void CDownloadListCtrl::BindCommands()
 	Bind(wxEVT_MIDDLE_DOWN, [this](wxMouseEvent&) { ShowFileDetails(GetRows().GetCurrent()); });
 }
 
-const CPartFile* CDownloadListCtrl::GetMenuFile() const
-{
-	return m_mirror.knownfiles.FindDownload(GetMenuRow());
-}
-
 /// The daemon only turns it round, so those that are already as the user wants them are left out.
 void CDownloadListCtrl::OnSwapAutomatically()
 {
-	const CPartFile* const clicked = GetMenuFile();
+	const CPartFile* const clicked = FindMenuObject();
 	if (clicked == nullptr) {
 		return;
 	}
@@ -182,7 +177,7 @@ void CDownloadListCtrl::OnDeleteDownloads()
 
 void CDownloadListCtrl::OnRename()
 {
-	if (const CPartFile* file = GetMenuFile(); file != nullptr && file->IsPartFile()) {
+	if (const CPartFile* file = FindMenuObject(); file != nullptr && file->IsPartFile()) {
 		AskForNewName(this, m_mirror, *file);
 	}
 }

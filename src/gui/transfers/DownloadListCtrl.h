@@ -36,9 +36,6 @@ private:
 	void NoteUnnumbered(const std::vector<uint64_t>& downloads);
 
 	void BindCommands();
-	/// For commands on one download only.
-	[[nodiscard]] const CPartFile* GetMenuFile() const;
-
 	void OnSwapAutomatically();
 	void OnActivated();
 	void OnDeleteDownloads();
