@@ -10,6 +10,7 @@
 
 #include "app/ProgramPaths.h"
 #include "gui/settings/SettingIds.h"
+#include "gui/widgets/BindCommand.h"
 #include "gui/widgets/Pictures.h"
 #include "libs/common/StringFunctions.h"
 #include "prefs/Preferences.h"
@@ -51,13 +52,8 @@ CDirectoryTreeCtrl::CDirectoryTreeCtrl(wxWindow* parent, wxWindowID id, bool isL
 	if (isLocal) {
 		Bind(wxEVT_TREE_ITEM_EXPANDING, [this](wxTreeEvent& event) { ReadFolders(event.GetItem()); });
 		Bind(wxEVT_TREE_ITEM_ACTIVATED, [this](wxTreeEvent& event) { OnItemActivated(event.GetItem()); });
-		Bind(wxEVT_CHAR, [this](wxKeyEvent& event) {
-			if (event.GetKeyCode() == WXK_RETURN) {
-				OnItemActivated(GetSelection()); // and no more, else the dialog would take it for its "OK"
-			} else {
-				event.Skip();
-			}
-		});
+		// And no more, else the dialog would take it for its "OK".
+		BindKeys(*this, {WXK_RETURN}, [this] { OnItemActivated(GetSelection()); });
 		Bind(wxEVT_TREE_ITEM_MENU, [this](wxTreeEvent& event) { OnItemRightClick(event.GetItem()); });
 	}
 }
