@@ -38,3 +38,21 @@ const CTag& TagList::Find(uint8_t name) const
 	const auto tag = std::ranges::find(*this, name, &CTag::GetNameId);
 	return tag != end() ? *tag : EmptyTag;
 }
+
+uint64_t TagList::GetInt(uint8_t name) const
+{
+	const CTag& tag = Find(name);
+	return tag.IsInt() ? tag.GetInt() : 0;
+}
+
+wxString TagList::GetStr(uint8_t name) const
+{
+	const CTag& tag = Find(name);
+	return tag.IsStr() ? tag.GetStr() : wxString();
+}
+
+CI2PAddress TagList::GetAddress(uint8_t name) const
+{
+	const CTag& tag = Find(name);
+	return tag.GetType() == TAGTYPE_ADDRESS ? tag.GetAddress() : CI2PAddress();
+}

@@ -18,4 +18,8 @@ public:
 
 	/// The first tag of that name, or EmptyTag.
 	[[nodiscard]] const CTag& Find(uint8_t name) const;
+	// Its value; 0, empty or not valid when there is none or it is of another kind.
+	[[nodiscard]] uint64_t GetInt(uint8_t name) const;
+	[[nodiscard]] wxString GetStr(uint8_t name) const;
+	[[nodiscard]] CI2PAddress GetAddress(uint8_t name) const;
 };

@@ -61,22 +61,14 @@ void CEntry::TakeTags(TagList tags)
 	m_taglist.shrink_to_fit();
 }
 
-CI2PAddress CEntry::GetAddress(uint8_t tag) const
-{
-	const CTag& found = m_taglist.Find(tag);
-	return found.GetType() == TAGTYPE_ADDRESS ? found.GetAddress() : CI2PAddress();
-}
-
 bool CEntry::HasWholeFile() const
 {
-	const CTag& flags = m_taglist.Find(TAG_FLAGS);
-	return flags.IsInt() && (flags.GetInt() & 1) != 0;
+	return (m_taglist.GetInt(TAG_FLAGS) & 1) != 0;
 }
 
 uint64_t CEntry::GetSourceCount() const
 {
-	const CTag& sources = m_taglist.Find(TAG_SOURCES);
-	return sources.IsInt() ? sources.GetInt() : 0;
+	return m_taglist.GetInt(TAG_SOURCES);
 }
 
 void CEntry::WriteTagList(CMemFile& file) const

@@ -21,8 +21,6 @@ struct CEntry {
 	void SetName(std::string name);
 	/// The name and the size get their own places. Throws CInvalidPacket when they are none.
 	void TakeTags(TagList tags);
-	/// Not valid when there is no such tag.
-	[[nodiscard]] CI2PAddress GetAddress(uint8_t tag) const;
 	/// Somebody who says that he has the whole file.
 	[[nodiscard]] bool HasWholeFile() const;
 	/// Of the file, as the publisher of a keyword says.

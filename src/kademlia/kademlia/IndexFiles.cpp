@@ -197,8 +197,8 @@ void CIndexed::ReadSourceFile(CMemFile& file, uint32_t now)
 		entry.m_sourceID = source;
 		entry.m_lifetime = std::min(file.ReadUInt32(), now + SOURCE_LIFETIME);
 		entry.TakeTags(TagList(file, true));
-		entry.m_udpdest = entry.GetAddress(TAG_SOURCEUDEST);
-		entry.m_tcpdest = entry.GetAddress(TAG_SOURCEDEST);
+		entry.m_udpdest = entry.m_taglist.GetAddress(TAG_SOURCEUDEST);
+		entry.m_tcpdest = entry.m_taglist.GetAddress(TAG_SOURCEDEST);
 		AddSources(key, std::move(entry), now);
 	});
 }

@@ -23,26 +23,6 @@ constexpr uint8_t MAX_LOAD = 100; ///< in percent
 /// Of sources. The file's words are published soon after it, and are to say how many there are.
 constexpr std::size_t ENOUGH_COUNTS = 3;
 
-// What others say may be missing or of another kind.
-
-wxString TextOf(const TagList& tags, uint8_t name)
-{
-	const CTag& tag = tags.Find(name);
-	return tag.IsStr() ? tag.GetStr() : wxString();
-}
-
-uint64_t NumberOf(const TagList& tags, uint8_t name)
-{
-	const CTag& tag = tags.Find(name);
-	return tag.IsInt() ? tag.GetInt() : 0;
-}
-
-CI2PAddress AddressOf(const TagList& tags, uint8_t name)
-{
-	const CTag& tag = tags.Find(name);
-	return tag.GetType() == TAGTYPE_ADDRESS ? tag.GetAddress() : CI2PAddress();
-}
-
 /// Each part of the searched words stands for another one in the name.
 bool HasAllWords(const std::vector<wxString>& wanted, const wxString& name)
 {
@@ -84,7 +64,7 @@ void CSearch::processSearchResultList(CMemFile& in, const CI2PAddress& from)
 		TagList tags(in, true);
 		// Older nodes name hundreds of sources, and all of them the same ones first: these count once.
 		const bool isNews =
-		    m_type != SearchType::File || m_namedSources.insert(AddressOf(tags, TAG_SOURCEDEST)).second;
+		    m_type != SearchType::File || m_namedSources.insert(tags.GetAddress(TAG_SOURCEDEST)).second;
 		const bool isTaken = processSearchResult(id, std::move(tags), from);
 		sender.resultsLeft -= isNews ? 1 : 0;
 		m_answers += isNews && isTaken ? 1 : 0;
@@ -114,7 +94,7 @@ bool CSearch::processSearchResult(const CUInt128& id, TagList tags, const CI2PAd
 
 bool CSearch::ProcessResultKeyword(const CUInt128& id, TagList tags, const CI2PAddress& from)
 {
-	const wxString name = TextOf(tags, TAG_FILENAME);
+	const wxString name = tags.GetStr(TAG_FILENAME);
 	if (name.empty() || !tags.Find(TAG_FILESIZE).IsInt()) {
 		LOG_DEBUG(LogCategory::KadSearch,
 		    CFormat("No %s on search result, ignoring") % (name.empty() ? "filename" : "filesize"));
@@ -125,23 +105,23 @@ bool CSearch::ProcessResultKeyword(const CUInt128& id, TagList tags, const CI2PA
 
 bool CSearch::ProcessResultFile(const CUInt128& id, const TagList& tags)
 {
-	const uint64_t type = NumberOf(tags, TAG_SOURCETYPE);
+	const uint64_t type = tags.GetInt(TAG_SOURCETYPE);
 	LOG_DEBUG(LogCategory::KadSearch, CFormat("#%i: source type : %d") % m_id % type);
 	const bool canBeCalled = type == 1 || type == 3;
-	return canBeCalled && m_user->OnSource(m_id,
-	                          {.dest = AddressOf(tags, TAG_SOURCEDEST),
-	                              .udpDest = AddressOf(tags, TAG_SOURCEUDEST),
-	                              .userHash = ToHash(id),
-	                              .connectOptions = static_cast<uint8_t>(NumberOf(tags, TAG_ENCRYPTION))});
+	return canBeCalled &&
+	       m_user->OnSource(m_id, {.dest = tags.GetAddress(TAG_SOURCEDEST),
+	                                  .udpDest = tags.GetAddress(TAG_SOURCEUDEST),
+	                                  .userHash = ToHash(id),
+	                                  .connectOptions = static_cast<uint8_t>(tags.GetInt(TAG_ENCRYPTION))});
 }
 
 bool CSearch::ProcessResultNotes(const CUInt128& id, const TagList& tags)
 {
 	KadNote note{.author = ToHash(id),
-	    .dest = AddressOf(tags, TAG_SOURCEDEST),
-	    .fileName = TextOf(tags, TAG_FILENAME).Left(CEntry::MAX_NOTE),
-	    .rating = static_cast<uint8_t>(std::min<uint64_t>(NumberOf(tags, TAG_FILERATING), 5)),
-	    .comment = TextOf(tags, TAG_DESCRIPTION).Left(CEntry::MAX_NOTE)};
+	    .dest = tags.GetAddress(TAG_SOURCEDEST),
+	    .fileName = tags.GetStr(TAG_FILENAME).Left(CEntry::MAX_NOTE),
+	    .rating = static_cast<uint8_t>(std::min<uint64_t>(tags.GetInt(TAG_FILERATING), 5)),
+	    .comment = tags.GetStr(TAG_DESCRIPTION).Left(CEntry::MAX_NOTE)};
 	if (CPreferences::IsMessageFiltered(note.comment)) {
 		return false;
 	}

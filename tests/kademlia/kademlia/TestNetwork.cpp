@@ -103,12 +103,8 @@ void TestNode::SendPacket(CPacket packet, const CI2PAddress& to, const DatagramK
 
 bool TestNode::OnFile(uint32_t /*search*/, Kademlia::FoundFile file)
 {
-	const auto number = [&file](uint8_t name) {
-		const CTag& tag = file.tags.Find(name);
-		return tag.IsInt() ? tag.GetInt() : 0;
-	};
-	foundFiles.push_back({file.hash, file.tags.Find(TAG_FILENAME).GetStr(), number(TAG_SOURCES),
-	    number(TAG_COMPLETE_SOURCES)});
+	foundFiles.push_back({file.hash, file.tags.GetStr(TAG_FILENAME), file.tags.GetInt(TAG_SOURCES),
+	    file.tags.GetInt(TAG_COMPLETE_SOURCES)});
 	return true;
 }
 
