@@ -258,11 +258,11 @@ uint32_t wxI2PSocketClient::WriteNow(const void* data, uint32_t size)
 	return m_socket->LastWriteCount();
 }
 
-bool wxI2PSocketClient::HasOutput()
+bool wxI2PSocketClient::FlushOutput()
 {
 	WriteOutput(); // some may only have waited for this thread
 	const std::scoped_lock lock(m_outputLock);
-	return !m_output.empty();
+	return m_output.empty();
 }
 
 /// The toolkit's sockets are for the main thread only, so the bytes go there.

@@ -32,8 +32,8 @@ public:
 	/// output event tells when there is room again.
 	uint32_t Write(const void* data, uint32_t size);
 	[[nodiscard]] uint32_t LastCount() const { return m_lastCount; }
-	/// Some of what was written still waits for room in the stream.
-	[[nodiscard]] bool HasOutput();
+	/// Main thread only. False when some of what was written still waits for room in the stream.
+	[[nodiscard]] bool FlushOutput();
 
 	void SetTimeout(long seconds);
 	void SetFlags(wxSocketFlags flags);

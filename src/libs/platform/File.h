@@ -10,7 +10,7 @@
 namespace platform {
 
 constexpr int ACCESS_NORMAL = 0666;  ///< what the user's umask leaves of it
-constexpr int ACCESS_PRIVATE = 0600; ///< for files that hold a secret
+constexpr int ACCESS_PRIVATE = 0600; ///< for whatever isn't meant for other users
 
 /// A file on disk, without a buffer of its own. Calls that a signal interrupts go on by themselves.
 /// Paths are bytes, as the file system has them.

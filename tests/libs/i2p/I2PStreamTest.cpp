@@ -201,7 +201,7 @@ TEST(I2PStream, IsNotTakenForSlowWhileTheMainThreadIsBusy)
 	network.Connect(caller);
 	ASSERT_TRUE(network.loop.RunUntil([&] { return caller.received == "welcome"; }));
 	std::jthread([&] { caller.Say("text"); }).join();
-	EXPECT_FALSE(caller.socket->HasOutput());
+	EXPECT_TRUE(caller.socket->FlushOutput());
 	StreamEnd& called = network.listener.streams.at(0);
 	EXPECT_TRUE(network.loop.RunUntil([&] { return called.received == "text"; }));
 }

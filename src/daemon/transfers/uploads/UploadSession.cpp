@@ -155,7 +155,7 @@ bool UploadSession::Takes(double rate, milliseconds now) const
 bool UploadSession::IsHeldUpByLimit() const
 {
 	CClientTCPSocket* const socket = m_client.GetSocket();
-	return socket != nullptr && !socket->HasOutput() && (HasReadAhead() || !socket->NeedsFileData());
+	return socket != nullptr && socket->FlushOutput() && (HasReadAhead() || !socket->NeedsFileData());
 }
 
 bool UploadSession::IsIdle(milliseconds now) const
@@ -397,7 +397,7 @@ void UploadSession::CountSentBytes(milliseconds now)
 	}
 	if (bytes != 0) {
 		m_lastSent = m_lastActivity = now;
-	} else if (m_hasAsked && m_client.GetSocket()->HasOutput() && now - m_lastSent <= MAX_STALL) {
+	} else if (m_hasAsked && !m_client.GetSocket()->FlushOutput() && now - m_lastSent <= MAX_STALL) {
 		m_lastActivity = now; // he can't ask for more before he has got it
 	}
 	CalculateRate(bytes, now);
