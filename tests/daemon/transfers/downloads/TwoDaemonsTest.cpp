@@ -59,7 +59,7 @@ TEST_F(TwoDaemons, AFileComesFromOneToTheOtherByteForByte)
 
 TEST_F(TwoDaemons, TheOpinionOfTheGiverComesWithTheFileAndStaysWhenHeGoes)
 {
-	const SharedContent content(1'000);
+	const SharedContent content(PARTSIZE); // more than comes while he changes his mind
 	Share(content);
 	giver.transfers.sharedfiles->GetFileByID(content.hash)->SetCommentAndRating("Only the trailer", 2);
 	CPartFile& file = Download(content);
