@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <functional>
 
+#include <wx/clntdata.h>
 #include <wx/dialog.h>
 #include <wx/frame.h>
 #include <wx/utils.h>
-#include <wx/weakref.h>
 
 #include "gui/widgets/GtkFunction.h"
 
@@ -59,6 +59,31 @@ bool IsOpenDialog(void* window)
 	return isVisible(window) != 0 && getType(window) == 0 && (getState(getPlace(window)) & MINIMISED) == 0;
 }
 
+/// Belongs to a dialog that stays above another one, and unties it while that one is minimised: it would
+/// vanish, too.
+class CTie : public wxEvtHandler, public wxClientData {
+public:
+	CTie(const wxDialog& dialog, void* owner, wxWindow& below)
+	    : m_dialog(dialog), m_window(dialog.GetHandle()), m_owner(owner), m_below(below.GetHandle())
+	{
+		below.Bind(wxEVT_ICONIZE, &CTie::OnIconize, this); // until either goes
+	}
+
+private:
+	void OnIconize(wxIconizeEvent& event)
+	{
+		event.Skip();
+		if (m_dialog.GetHandle() == m_window) { // a message loses it when it closes
+			SetOwner(m_window, event.IsIconized() ? m_owner : m_below);
+		}
+	}
+
+	const wxDialog& m_dialog;
+	void* m_window;
+	void* m_owner;
+	void* m_below;
+};
+
 } // namespace
 
 void BringToFront(wxFrame& window)
@@ -95,12 +120,7 @@ void StayAboveOthers(wxDialog& dialog)
 		SetOwner(own, front);
 		const auto below = std::ranges::find(wxTopLevelWindows, front, &wxWindow::GetHandle);
 		if (below != wxTopLevelWindows.end()) {
-			(*below)->Bind(wxEVT_ICONIZE, [=, message = wxWeakRef(&dialog)](wxIconizeEvent& event) {
-				if (message && message->GetHandle() == own) { // or it would vanish with that one
-					SetOwner(own, event.IsIconized() ? owner : front);
-				}
-				event.Skip();
-			});
+			dialog.SetClientObject(new CTie(dialog, owner, **below));
 		}
 	});
 }

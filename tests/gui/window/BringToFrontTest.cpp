@@ -45,6 +45,10 @@ TEST(BringToFront, ADialogDoesNotVanishWithAMinimisedOne)
 		PaintAll();
 	};
 	show(first);
+	{
+		wxDialog gone(window, wxID_ANY, "");
+		show(gone);
+	}
 	settings.Iconize();
 	ASSERT_TRUE(loop.RunUntil([&] { return settings.IsIconized(); }));
 	EXPECT_EQ(getOwner(first.GetHandle()), window->GetHandle());
