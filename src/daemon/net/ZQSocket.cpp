@@ -166,8 +166,13 @@ SentBytes CZQSocket::TakeSentBytes()
 
 bool CZQSocket::NeedsFileData() const
 {
+	return GetWaitingFileData() < READ_AHEAD;
+}
+
+std::size_t CZQSocket::GetWaitingFileData() const
+{
 	const std::scoped_lock lock(m_sendMutex);
-	return m_queue.GetWaitingPayload() < READ_AHEAD;
+	return m_queue.GetWaitingPayload();
 }
 
 bool CZQSocket::HasControl() const

@@ -30,6 +30,8 @@ public:
 	virtual void SendPacket(CPacket packet, uint32_t payload = 0);
 	/// So little file data waits that there should be more. OnFileDataSent tells when it comes to that.
 	[[nodiscard]] bool NeedsFileData() const;
+	/// Bytes of files in packets that are not sent to their end.
+	[[nodiscard]] std::size_t GetWaitingFileData() const;
 	/// Drops the file data that waits. The packet that has begun is still finished.
 	void ClearStandardQueue();
 	/// What was sent since the last call.

@@ -154,8 +154,10 @@ bool UploadSession::Takes(double rate, milliseconds now) const
 /// He wants more, and would take it. Whoever waits because of MayRead wants next to nothing.
 bool UploadSession::IsHeldUpByLimit() const
 {
+	constexpr std::size_t LITTLE = 1'000; // bytes, which go out at once when it is his turn
 	CClientTCPSocket* const socket = m_client.GetSocket();
-	return socket != nullptr && socket->FlushOutput() && (HasReadAhead() || !socket->NeedsFileData());
+	return socket != nullptr && socket->FlushOutput() &&
+	       (HasReadAhead() || socket->GetWaitingFileData() > LITTLE);
 }
 
 bool UploadSession::IsIdle(milliseconds now) const

@@ -571,6 +571,19 @@ TEST(Uploads, WhoWantsHundredsOfSingleBytesIsNotHeldUpByTheLimit)
 	EXPECT_FALSE(upload.GetSession()->IsInUse(daemon.peer.transfers.Now() + std::chrono::minutes(2)));
 }
 
+TEST(Uploads, WhoWaitsForTheEndOfAFileIsHeldUpByTheLimit)
+{
+	SharingDaemon daemon;
+	const CKnownFile& song = daemon.Share("song.zip", std::string(50'000, 'x'));
+	daemon.peer.node.network.throttler->SetLimit(2'000);
+	ScriptedDownloader peer(daemon, 7);
+	peer.GetSlot(song);
+	peer.AskForBlock(song, {0, 49'999});
+	const UploadSession& session = *peer.AtDaemon().Upload().GetSession();
+	EXPECT_TRUE(daemon.i2p.loop.RunUntil([&] { return session.GetSentBytes() > 0; }));
+	EXPECT_TRUE(session.IsInUse(daemon.peer.transfers.Now() + std::chrono::minutes(2)));
+}
+
 TEST(Uploads, WhoDoesNotUseHisSlotGetsAnotherOneWhenHeAsks)
 {
 	SharingDaemon daemon;
