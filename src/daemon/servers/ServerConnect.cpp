@@ -85,8 +85,8 @@ CServerConnect::Place CServerConnect::GetPlace() const
 	if (m_current) {
 		return {m_current->GetServer().shared_from_this(), true};
 	}
-	if (m_singleConnect) {
-		return {m_attempts.front().socket->GetServer().shared_from_this(), m_mayTryOthers};
+	if (m_goal.server) {
+		return m_goal;
 	}
 	return m_servers.now() - m_lostPlace.lostAt < TIME_TO_NOTICE ? m_lostPlace : Place();
 }
@@ -182,8 +182,7 @@ void CServerConnect::GoTo(const Place& place)
 		return;
 	}
 	Disconnect();
-	m_singleConnect = true;
-	m_mayTryOthers = place.mayTryOthers;
+	m_goal = place;
 	StartAttempt(server, true);
 }
 
@@ -199,7 +198,7 @@ void CServerConnect::StartAttempt(CServer& server, bool mayHide)
 void CServerConnect::OnNoNetwork()
 {
 	AddLogLine(_("Fatal Error while trying to connect. Internet connection might be down"));
-	const bool isRetryWanted = CPreferences::Reconnect && !m_singleConnect;
+	const bool isRetryWanted = CPreferences::Reconnect && !m_goal.server;
 	StopConnectionTry();
 	if (isRetryWanted) {
 		const auto seconds = static_cast<unsigned>(RETRY_DELAY.count());
@@ -215,7 +214,7 @@ void CServerConnect::StopConnectionTry()
 	m_whenReady = nullptr;
 	m_attempts.clear();
 	m_servers.network.own.serversTestingUs.clear();
-	m_singleConnect = m_mayTryOthers = false;
+	m_goal = {};
 	m_nextTry.reset();
 	m_lostPlace = {};
 }
@@ -230,7 +229,7 @@ void CServerConnect::Process()
 	} else if (!m_attempts.empty()) {
 		if (now - m_attempts.front().startedAt > PATIENCE) {
 			ConnectionFailed(*m_attempts.front().socket);
-		} else if (!m_singleConnect && now - m_attempts.back().startedAt > HEAD_START) {
+		} else if (!m_goal.server && now - m_attempts.back().startedAt > HEAD_START) {
 			TryAnotherConnectionRequest();
 		}
 	}
@@ -307,13 +306,13 @@ void CServerConnect::ConnectionFailed(CServerSocket& socket)
 	CServer& server = socket.GetServer();
 	AddLogLine(CFormat(_("%s appears to be dead.")) % Describe(server));
 	server.AddFailure(m_servers.now());
-	if (!m_singleConnect) {
+	if (!m_goal.server) {
 		TryAnotherConnectionRequest();
 	} else if (socket.IsHidden() && !GetOwnObfuscation().isRequired) {
 		StartAttempt(server, false);
 	} else {
-		const Place place{server.shared_from_this(), m_mayTryOthers, m_servers.now()};
-		m_mayTryOthers ? ConnectToAnyServer() : StopConnectionTry();
+		const Place place{m_goal.server, m_goal.mayTryOthers, m_servers.now()};
+		place.mayTryOthers ? ConnectToAnyServer() : StopConnectionTry();
 		m_lostPlace = place;
 	}
 }
@@ -327,8 +326,8 @@ void CServerConnect::OnServerRemoved(const CServer& server)
 	if (wasTried) {
 		(void)TakeAttempt(*attempt->socket);
 	}
-	if (wasConnecting && ((wasTried && m_singleConnect) || m_servers.serverlist->GetCount() == 0)) {
-		m_mayTryOthers ? ConnectToAnyServer() : StopConnectionTry();
+	if (wasConnecting && ((wasTried && m_goal.server) || m_servers.serverlist->GetCount() == 0)) {
+		m_goal.mayTryOthers ? ConnectToAnyServer() : StopConnectionTry();
 	} else if (wasTried && m_attempts.empty()) {
 		m_nextTry = m_servers.now(); // not at once: the next server may be removed, too
 	}

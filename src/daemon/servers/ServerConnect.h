@@ -80,7 +80,7 @@ private:
 		SocketPointer<CServerSocket> socket;
 		std::chrono::milliseconds startedAt;
 	};
-	/// Where the user was, or wanted to be.
+	/// Where the user was, or wants to be.
 	struct Place {
 		std::shared_ptr<CServer> server; ///< null for nowhere
 		bool mayTryOthers = false;       ///< when it doesn't take us
@@ -107,8 +107,7 @@ private:
 
 	Servers& m_servers;
 	std::function<void()> m_whenReady; ///< what the user wants; empty for nothing
-	bool m_singleConnect = false;      ///< to one given server
-	bool m_mayTryOthers = false;       ///< after it
+	Place m_goal;                      ///< no server while any will do
 	bool m_tryObfuscated = false;      ///< the pass over the list is for servers that take hidden streams
 	std::vector<Attempt> m_attempts;
 	std::optional<std::chrono::milliseconds> m_nextTry; ///< only while there is no attempt
