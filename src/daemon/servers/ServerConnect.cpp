@@ -147,8 +147,8 @@ void CServerConnect::OnPassEnd()
 		m_tryObfuscated = GetOwnObfuscation().isRequested;
 		// A router that reaches nobody refuses a thousand in a second, and each fills two lines of the log.
 		constexpr std::size_t CALLS_A_SECOND = 5;
-		BeginAnewAfter(
-		    std::max(RETRY_DELAY, std::chrono::seconds(m_servers.serverlist->GetCount() / CALLS_A_SECOND)));
+		const std::chrono::seconds pause(m_servers.serverlist->GetCount() / CALLS_A_SECOND);
+		BeginAnewAfter(std::clamp(pause, RETRY_DELAY, LONGEST_RETRY_DELAY));
 	}
 }
 

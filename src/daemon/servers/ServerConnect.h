@@ -27,6 +27,7 @@ public:
 	static constexpr std::chrono::minutes SHORTEST_STAY{1};
 	/// After all have failed; longer when they are many.
 	static constexpr std::chrono::seconds RETRY_DELAY{30};
+	static constexpr std::chrono::seconds LONGEST_RETRY_DELAY{120};
 
 	explicit CServerConnect(Servers& servers);
 	~CServerConnect();

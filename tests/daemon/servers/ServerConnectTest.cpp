@@ -114,18 +114,25 @@ TEST_F(ServerConnect, BeginsAnewWhenAllHaveFailed)
 	EXPECT_EQ(CountPassEnds(), 2);
 }
 
-TEST_F(ServerConnect, ALongListOfDeadServersFillsNoLog)
+TEST_F(ServerConnect, ALongListOfDeadServersFillsNoLogButIsTriedAgainWithinTwoMinutes)
 {
-	for (uint8_t i = 1; i <= 200; ++i) {
-		test.Add(Destination(i));
+	std::ptrdiff_t passes = 0;
+	for (const auto& [servers, pause] : std::vector<std::pair<std::size_t, std::chrono::seconds>>{
+	         {200, 40s}, {700, CServerConnect::LONGEST_RETRY_DELAY}}) {
+		for (std::size_t i = test.servers.serverlist->GetCount(); i < servers; ++i) {
+			test.Add(CI2PAddress::FromBinary(
+			    CI2PAddress::Raw{static_cast<uint8_t>(i), static_cast<uint8_t>(i >> 8), 1}));
+		}
+		connection.ConnectToAnyServer();
+		ASSERT_TRUE(WaitForPassEnd(++passes));
+		const std::ptrdiff_t calls = CountCalls();
+		test.now += pause - 1s;
+		test.servers.Process();
+		EXPECT_EQ(CountCalls(), calls);
+		test.now += 1s;
+		test.servers.Process();
+		EXPECT_GT(CountCalls(), calls);
 	}
-	connection.ConnectToAnyServer();
-	ASSERT_TRUE(WaitForPassEnd(1));
-	test.now += 39s;
-	test.servers.Process();
-	EXPECT_EQ(CountCalls(), 200);
-	test.now += 1s;
-	ASSERT_TRUE(WaitForPassEnd(2));
 }
 
 TEST_F(ServerConnect, AnOutageOfOurOwnCostsNoServers)
