@@ -1,9 +1,11 @@
 #include "gui/list/ListCell.h"
 
 #include <algorithm>
+#include <utility>
 
 #include <wx/control.h>
 #include <wx/dc.h>
+#include <wx/regex.h>
 #include <wx/settings.h>
 
 #include "gui/widgets/Colours.h"
@@ -21,6 +23,19 @@ wxString CutToRoom(const wxString& text, bool isName, int pixels)
 	return text.length() <= most ? text : text.Left(most - end) + L"\u2026" + text.Right(end);
 }
 
+/// The number of an episode or a track, as in "S01E05", "1x05" or "- 05", and its place in the name.
+std::pair<std::size_t, wxString> FindEpisode(const wxString& name)
+{
+	static const wxRegEx form("(^|[^[:alnum:]])"
+	                          "((S[0-9]+[ ._-]?)?(E[0-9]+)+|[0-9]{1,2}x[0-9]{2,3}|- [0-9]{2,3})"
+	                          "($|[^[:alnum:]])",
+	    wxRE_EXTENDED | wxRE_ICASE);
+	std::size_t place = 0;
+	std::size_t length = 0;
+	return form.Matches(name) && form.GetMatch(&place, &length, 2) ? std::pair(place, name.Mid(place, length))
+	                                                               : std::pair(place, wxString());
+}
+
 } // namespace
 
 wxString ShortenName(const wxString& name, const wxDC& dc, int room)
@@ -34,8 +49,18 @@ wxString ShortenName(const wxString& name, const wxDC& dc, int room)
 	const wxString end = wxControl::Ellipsize(name, dc, wxELLIPSIZE_START, roomOfEnd, wxELLIPSIZE_FLAGS_NONE);
 	wxArrayInt widths;
 	dc.GetPartialTextExtents(name, widths);
-	const auto behind = std::ranges::upper_bound(widths, room - dc.GetTextExtent(end).x);
-	return name.Left(static_cast<std::size_t>(behind - widths.begin())) + end;
+	const auto getBeginning = [&](int pixels) {
+		const auto behind = std::ranges::upper_bound(widths, pixels);
+		return name.Left(static_cast<std::size_t>(behind - widths.begin()));
+	};
+	const int roomBefore = room - dc.GetTextExtent(end).x;
+	const wxString beginning = getBeginning(roomBefore);
+	const auto [place, episode] = FindEpisode(name);
+	const int roomOfEpisode = dc.GetTextExtent("..." + episode).x;
+	const bool isSeen = place + episode.length() <= beginning.length() || end.EndsWith(name.Mid(place));
+	return isSeen || roomOfEpisode > roomBefore / 2
+	           ? beginning + end
+	           : getBeginning(roomBefore - roomOfEpisode) + "..." + episode + end;
 }
 
 CListCell::CListCell(
