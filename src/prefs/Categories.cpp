@@ -143,9 +143,13 @@ bool CPreferences::UpdateCategory(std::size_t index, const CCategory& wanted)
 	++m_categoriesNumber;
 	if (index == 0) { // of downloads without a category
 		++m_settingsNumber;
-		for (CCategory& category : m_CatList) { // whoever chose no folder has the general one
-			if (category.incomingDir.IsSameDir(IncomingDir)) {
-				category.incomingDir = directory;
+		if (!directory.IsSameDir(IncomingDir)) {
+			const CPath chosen = ReadDirectory(wxConfigBase::Get()->Read("/Pelda/IncomingDir", wxString()));
+			for (CCategory& category : m_CatList) { // whoever chose no folder has the general one
+				const CPath& old = category.incomingDir;
+				if (old.IsSameDir(IncomingDir) || old.IsSameDir(chosen)) { // another may stand in for it
+					category.incomingDir = directory;
+				}
 			}
 		}
 		IncomingDir = directory;

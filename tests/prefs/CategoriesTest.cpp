@@ -177,6 +177,18 @@ TEST(Categories, OneWithTheGeneralDirectoryFollowsIt)
 	EXPECT_EQ(settings.Prefs().GetCatPath(2).GetRaw(), settings.File("songs"));
 }
 
+TEST(Categories, OneWithTheGeneralDirectoryLeavesADiskThatIsGoneWithIt)
+{
+	Settings settings;
+	EXPECT_TRUE(settings.Prefs().UpdateCategory(0, Named("", settings.File("disk"))));
+	EXPECT_TRUE(settings.Prefs().CreateCategory(Named("Films", settings.File("disk"))));
+	CPreferences::StandIn(CPreferences::IncomingDir, CPath(settings.File("here")));
+	EXPECT_TRUE(settings.Prefs().UpdateCategory(0, Named("", settings.File("here"))));
+	EXPECT_EQ(settings.Prefs().GetCatPath(1).GetRaw(), settings.File("disk")) << "it may come back";
+	EXPECT_TRUE(settings.Prefs().UpdateCategory(0, Named("", settings.File("new"))));
+	EXPECT_EQ(settings.Prefs().GetCatPath(1).GetRaw(), settings.File("new"));
+}
+
 TEST(Categories, AnIndexFromOutsideChangesNothing)
 {
 	Settings settings;
