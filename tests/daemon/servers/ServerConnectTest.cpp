@@ -209,6 +209,11 @@ TEST_F(ServerConnect, LeavesAServerThatThrowsUsOut)
 	rude.HangUp();
 	ASSERT_TRUE(test.RunUntil([&] { return IsConnectedTo(second); }));
 	EXPECT_EQ(first.failedCount, 1U);
+
+	connection.ConnectToServer(second); // the last one of the list
+	ASSERT_TRUE(test.RunUntil([&] { return IsConnectedTo(second); }));
+	good.HangUp();
+	EXPECT_TRUE(test.RunUntil([&] { return IsConnectedTo(first); }));
 }
 
 TEST_F(ServerConnect, AServerThatLosesUsAgainAndAgainMustKeepUsLongerOrWeTryOthers)
