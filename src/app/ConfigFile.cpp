@@ -180,9 +180,7 @@ CConfigFile::CConfigFile(wxInputStream& content, const CPath& path)
 
 bool CConfigFile::Flush(bool)
 {
-	m_writer.Stop();
-	const std::optional<std::string> content = Build();
-	return content && (!IsNew(*content) || Store(*content));
+	return FlushInBackground() && m_saver.Wait();
 }
 
 bool CConfigFile::DeleteGroup(const wxString& key)
@@ -190,19 +188,18 @@ bool CConfigFile::DeleteGroup(const wxString& key)
 	if (!wxFileConfig::DeleteGroup(key)) {
 		return false;
 	}
-	m_hasDeletedGroup = true;
+	++m_deletedGroups;
 	return true;
 }
 
-void CConfigFile::FlushInBackground()
+bool CConfigFile::FlushInBackground()
 {
-	if (m_writer.IsRunning()) {
-		return;
+	const std::optional<std::string> content = Build();
+	if (content && IsNew(*content)) {
+		m_stored = *content;
+		m_saver.Start([this, next = m_stored, deleted = m_deletedGroups] { return Store(next, deleted); });
 	}
-	if (std::optional<std::string> content = Build(); content && IsNew(*content)) {
-		(void)m_writer.Start(
-		    [this, next = std::move(*content)](const std::stop_token&) { (void)Store(next); });
-	}
+	return content.has_value();
 }
 
 std::optional<std::string> CConfigFile::Build()
@@ -216,18 +213,18 @@ std::optional<std::string> CConfigFile::Build()
 	return content;
 }
 
-bool CConfigFile::IsNew(const std::string& content) const
+bool CConfigFile::IsNew(const std::string& content)
 {
-	return !m_isGivenUp && (content != m_stored || (!content.empty() && !m_path.FileExists()));
+	return !m_isGivenUp &&
+	       (content != m_stored || m_saver.HasFailed() || (!content.empty() && !m_path.FileExists()));
 }
 
-bool CConfigFile::Store(const std::string& content)
+bool CConfigFile::Store(const std::string& content, unsigned deletedGroups)
 {
 	const std::error_code error = platform::ReplaceFile(m_path.GetNative(), content);
 	const bool hasFailedBefore = std::exchange(m_hasFailed, static_cast<bool>(error));
 	if (!error) {
-		m_stored = content;
-		if (m_hasDeletedGroup.exchange(false)) {
+		if (std::exchange(m_deletedInBackup, deletedGroups) != deletedGroups) {
 			(void)platform::ReplaceFile(m_path.AppendExt("bak").GetNative(), content);
 		}
 	} else if (!hasFailedBefore) {

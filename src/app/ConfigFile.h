@@ -1,13 +1,12 @@
 #pragma once
 
-#include <atomic>
 #include <memory>
 #include <optional>
 #include <string>
 
 #include <wx/fileconf.h>
 
-#include "app/VarkThread.h"
+#include "app/Saver.h"
 #include "libs/common/Path.h"
 
 /// A program's configuration file. It holds secrets, so only its owner can read it, and it holds what a user
@@ -18,13 +17,13 @@ public:
 	/// a file that is there but can't be read: going on without its settings would overwrite them.
 	[[nodiscard]] static std::unique_ptr<CConfigFile> Open(const wxString& name);
 
-	/// Writes what has changed. The first of several failures is logged; the next call tries again.
+	/// Writes what has changed, and waits for that as long as CSaver does. The first of several failures is
+	/// logged; the next call tries again.
 	bool Flush(bool currentOnly = false) override;
 	/// The next save takes it out of the backup, too: Open would think that it was lost.
 	bool DeleteGroup(const wxString& key) override;
-	/// The same without waiting for the disk, for what changes while somebody works. Does nothing while the
-	/// last call isn't done: the next one sees to it.
-	void FlushInBackground();
+	/// The same without waiting for the disk, for what changes while somebody works.
+	bool FlushInBackground();
 	/// Writes no more: from now on the file is another process's.
 	void GiveUp() { m_isGivenUp = true; }
 
@@ -32,13 +31,16 @@ private:
 	CConfigFile(wxInputStream& content, const CPath& path);
 
 	[[nodiscard]] std::optional<std::string> Build();
-	[[nodiscard]] bool IsNew(const std::string& content) const;
-	[[nodiscard]] bool Store(const std::string& content);
+	[[nodiscard]] bool IsNew(const std::string& content);
+	[[nodiscard]] bool Store(const std::string& content, unsigned deletedGroups);
 
 	CPath m_path;
 	bool m_isGivenUp = false;
-	std::atomic<bool> m_hasDeletedGroup = false; ///< which the backup still has
-	std::string m_stored;                        ///< what the file holds
-	bool m_hasFailed = false;
-	CVarkThread m_writer; ///< has the last two until it ends
+	unsigned m_deletedGroups = 0;
+	std::string m_stored; ///< what the file holds once all is written
+
+	// The saver's own.
+	unsigned m_deletedInBackup = 0; ///< of the groups that were deleted, the backup no longer has so many
+	bool m_hasFailed = false;       ///< and has said so
+	CSaver m_saver;
 };

@@ -251,8 +251,8 @@ public:
 	[[nodiscard]] const std::vector<CPath>& GetSharedFolders() const { return m_sharedFolders; }
 	void SetSharedFolders(std::vector<CPath> folders)
 	{
+		m_areFoldersNew |= !IsCopy() && folders != m_sharedFolders;
 		m_sharedFolders = std::move(folders);
-		m_areFoldersNew = !IsCopy();
 	}
 	void ReloadSharedFolders();
 	/// Where server lists can be fetched from, as the user wrote them into "addresses.dat".

@@ -68,6 +68,13 @@ try {
 	return {};
 }
 
+bool HoldsUserHash(const CPath& path, const CMD4Hash& hash)
+try {
+	return ReadUserHash(path) == hash;
+} catch (const CSafeIOException&) {
+	return false;
+}
+
 /// Whether another user hash may take the place of what is there.
 bool MayReplaceUserHash(const CPath& path)
 try {
@@ -176,7 +183,7 @@ void CPreferences::FollowMoveOfSharedFolders(const wxString& configDir, const CP
 bool CPreferences::Save()
 {
 	++m_settingsNumber;
-	m_isHashNew = !IsCopy();
+	m_isHashNew = !IsCopy() && !HoldsUserHash(CPath(m_configDir + "preferences.dat"), UserHash);
 	SavePreferences();
 	return SaveTheRest();
 }

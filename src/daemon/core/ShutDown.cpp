@@ -3,6 +3,7 @@
 #include <wx/config.h>
 
 #include "app/Guard.h"
+#include "app/Saver.h"
 #include "daemon/core/Networks.h"
 #include "daemon/core/TarvoApp.h"
 #include "daemon/files/CanceledFileList.h"
@@ -31,6 +32,7 @@ void CtarvoApp::ShutDown()
 {
 	LOG_DEBUG(LogCategory::General, "CtarvoApp::ShutDown() has started.");
 	m_runState = RUN_STATE_SHUTTING_DOWN;
+	CSaver::patience = CSaver::ENDLESS;
 	TakeStep("Leaving the networks", [this] { m_networks->Leave(); });
 	TakeStep("Writing the online signature", [this] { OnlineSig(true); });
 	TakeStep("Ending HTTP transfers", [] { CHTTPDownloadThread::StopAll(); });

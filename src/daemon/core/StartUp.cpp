@@ -8,6 +8,7 @@
 #include "app/ConsolePassword.h"
 #include "app/Language.h"
 #include "app/LoggerTarget.h"
+#include "app/Saver.h"
 #include "app/Version.h"
 #include "daemon/core/FirstRun.h"
 #include "daemon/core/Networks.h"
@@ -101,6 +102,7 @@ bool CtarvoApp::OnInit()
 	InitNetwork();
 	m_network->throttler->StartThread();
 	m_runState = RUN_STATE_RUNNING;
+	CSaver::patience = std::chrono::milliseconds(200);
 	StartWebServer();
 	return true;
 }

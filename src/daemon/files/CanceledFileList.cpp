@@ -1,5 +1,7 @@
 #include "daemon/files/CanceledFileList.h"
 
+#include <utility>
+
 #include "data/MemFile.h"
 #include "libs/common/Bytes.h"
 #include "libs/common/DamagedFile.h"
@@ -59,20 +61,28 @@ bool CCanceledFileList::ReadHashes(CMemFile& file)
 
 void CCanceledFileList::SaveChanges()
 {
-	if (!m_hasChanged || (m_mustKeepOldFile && !KeepDamagedFile(m_path))) {
+	if (!std::exchange(m_hasChanged, false) && !m_saver.HasFailed()) {
 		return;
 	}
-	m_mustKeepOldFile = false;
 	CMemFile file;
 	file.WriteUInt8(FILE_HEADER);
 	file.WriteUInt32(static_cast<uint32_t>(m_hashes.size()));
 	for (const CMD4Hash& hash : m_hashes) {
 		file.WriteHash(hash);
 	}
-	const std::error_code error = platform::ReplaceFile(m_path.GetNative(), AsCharacters(file.GetData()));
-	m_hasChanged = static_cast<bool>(error); // then the next call tries again
-	if (error && !m_hasFailed) {
+	(void)m_saver.Save(
+	    [this, content = std::string(AsCharacters(file.GetData()))] { return Write(content); });
+}
+
+bool CCanceledFileList::Write(const std::string& content)
+{
+	if (m_mustKeepOldFile && !KeepDamagedFile(m_path)) {
+		return false;
+	}
+	m_mustKeepOldFile = false;
+	const std::error_code error = platform::ReplaceFile(m_path.GetNative(), content);
+	if (!std::exchange(m_hasFailed, static_cast<bool>(error)) && error) {
 		AddLogLine(CFormat("Error while saving %s file: %s") % FILE_NAME % ErrorText(error), LOG_CRITICAL);
 	}
-	m_hasFailed = m_hasChanged;
+	return !error;
 }

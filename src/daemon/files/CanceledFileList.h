@@ -1,9 +1,11 @@
 #pragma once
 
 #include <set>
+#include <string>
 
 #include <wx/string.h>
 
+#include "app/Saver.h"
 #include "data/MD4Hash.h"
 #include "libs/common/Path.h"
 
@@ -25,10 +27,14 @@ public:
 
 private:
 	[[nodiscard]] bool ReadHashes(CMemFile& file);
+	[[nodiscard]] bool Write(const std::string& content);
 
 	CPath m_path;
 	std::set<CMD4Hash> m_hashes;
 	bool m_hasChanged = false;
-	bool m_hasFailed = false;       ///< to save it, and has said so
+
+	// The saver's own as soon as the list is read.
+	bool m_hasFailed = false;       ///< and has said so
 	bool m_mustKeepOldFile = false; ///< it was not read whole
+	CSaver m_saver;
 };

@@ -3,10 +3,12 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <string>
 #include <vector>
 
 #include <wx/string.h>
 
+#include "app/Saver.h"
 #include "daemon/runtime/ObservableQueue.h"
 #include "libs/common/Path.h"
 #include "libs/i2p/I2PAddress.h"
@@ -67,7 +69,7 @@ public:
 	/// Adds the servers of a file to the list. False when it is damaged or missing; what could be read is in
 	/// the list then.
 	bool LoadServerMet(const CPath& path);
-	/// False when the old file had to stay.
+	/// False when the old file had to stay, as far as the disk has told it by then.
 	bool SaveServerMet();
 	/// The same, when servers have come or gone since the last time. Call it now and then: a program can end
 	/// without warning.
@@ -83,16 +85,18 @@ private:
 
 	bool ReadRecords(CMemFile& file, bool isOwn);
 	void MergeServer(std::unique_ptr<CServer> server);
+	[[nodiscard]] bool WriteServerMet(const std::string& content);
 	void LoadStaticServers();
 	void SaveStaticServers() const;
 
 	Servers& m_servers;
 	CPath m_serverMet;
 	CPath m_staticServers;
-	bool m_hasChanged = false;      ///< since "server.met" was read or written
-	bool m_mustKeepOldFile = false; ///< what "server.met" holds could not be read whole
+	bool m_hasChanged = false; ///< since "server.met" was read or written
 	std::vector<std::shared_ptr<CServer>> m_list;
 	std::map<CI2PAddress, CServer*> m_byDest;
 	std::size_t m_nextServer = 0;     ///< to be connected to
 	std::size_t m_nextStatServer = 0; ///< to be asked how it is doing
+	bool m_mustKeepOldFile = false;   ///< "server.met" could not be read whole. The saver's own after Init.
+	CSaver m_saver;
 };

@@ -113,12 +113,18 @@ void CServerList::SaveChanges()
 bool CServerList::SaveServerMet()
 {
 	m_hasChanged = false; // also when it fails: the next change or the end of the program tries again
-	CMemFile content;
-	content.WriteUInt8(FILE_HEADER);
-	content.WriteUInt32(static_cast<uint32_t>(m_list.size()));
+	CMemFile file;
+	file.WriteUInt8(FILE_HEADER);
+	file.WriteUInt32(static_cast<uint32_t>(m_list.size()));
 	for (const auto& server : m_list) {
-		server->WriteTo(content);
+		server->WriteTo(file);
 	}
+	return m_saver.Save(
+	    [this, content = std::string(AsCharacters(file.GetData()))] { return WriteServerMet(content); });
+}
+
+bool CServerList::WriteServerMet(const std::string& content)
+{
 	// The backup may be the only good copy of a damaged file.
 	const bool isOldFileSafe = m_mustKeepOldFile
 	                               ? KeepDamagedFile(m_serverMet)
@@ -128,8 +134,7 @@ bool CServerList::SaveServerMet()
 		return false;
 	}
 	m_mustKeepOldFile = false;
-	if (const std::error_code error =
-	        platform::ReplaceFile(m_serverMet.GetNative(), AsCharacters(content.GetData()))) {
+	if (const std::error_code error = platform::ReplaceFile(m_serverMet.GetNative(), content)) {
 		AddLogLine("IO failure while writing 'server.met': " + ErrorText(error), LOG_CRITICAL);
 		return false;
 	}

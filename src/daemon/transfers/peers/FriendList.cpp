@@ -103,21 +103,28 @@ void CFriendList::Load(const std::string& content)
 
 void CFriendList::SaveList()
 {
-	if (m_mustKeepOldFile && !KeepDamagedFile(m_path)) {
-		return;
-	}
-	m_mustKeepOldFile = false;
 	CMemFile file;
 	file.WriteUInt8(FILE_HEADER);
 	file.WriteUInt32(static_cast<uint32_t>(m_friends.size()));
 	for (const auto& entry : m_friends) {
 		WriteFriend(file, entry->GetRecord());
 	}
-	if (const std::error_code error =
-	        platform::ReplaceFile(m_path.GetNative(), AsCharacters(file.GetData()))) {
+	(void)m_saver.Save(
+	    [this, content = std::string(AsCharacters(file.GetData()))] { return Write(content); });
+}
+
+bool CFriendList::Write(const std::string& content)
+{
+	if (m_mustKeepOldFile && !KeepDamagedFile(m_path)) {
+		return false;
+	}
+	m_mustKeepOldFile = false;
+	const std::error_code error = platform::ReplaceFile(m_path.GetNative(), content);
+	if (error) {
 		AddLogLine(LogCategory::General, "IO failure while saving 'zqfriends.met': " + ErrorText(error),
 		    LOG_CRITICAL);
 	}
+	return !error;
 }
 
 CFriend& CFriendList::AddFriend(const FriendRecord& record)

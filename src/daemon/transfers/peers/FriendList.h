@@ -2,8 +2,10 @@
 
 #include <cstdint>
 #include <memory>
+#include <string>
 #include <vector>
 
+#include "app/Saver.h"
 #include "daemon/net/FrequencyLimit.h"
 #include "daemon/transfers/peers/Friend.h"
 #include "libs/common/Path.h"
@@ -46,11 +48,13 @@ public:
 
 private:
 	void Load(const std::string& content);
+	[[nodiscard]] bool Write(const std::string& content);
 	void Link(CFriend& entry, CUpDownClient& client);
 
 	CTransfers& m_transfers;
 	const CPath m_path;
 	std::vector<std::unique_ptr<CFriend>> m_friends; ///< in the order of the file
-	bool m_mustKeepOldFile = false;                  ///< it could not be read whole
 	CFrequencyLimit m_savedNews{10};                 ///< that friends tell of themselves; the end saves all
+	bool m_mustKeepOldFile = false; ///< it could not be read whole. The saver's own after LoadList.
+	CSaver m_saver;
 };

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <chrono>
+#include <condition_variable>
+#include <functional>
+#include <mutex>
+
+#include "app/VarkThread.h"
+
+/// Writes its owner's changes to the disk on another thread, so that a slow disk holds up nobody for long.
+/// What the works use outside of them is theirs until Wait is over; its end waits for them, too.
+class CSaver {
+public:
+	using Work = std::function<bool()>; ///< false when it has failed
+
+	/// Has it done soon. One that still waits gives way to it, since the newer one knows more.
+	void Start(Work work);
+	/// Whether the last work has succeeded. True also when it takes longer than `patience`: what becomes of
+	/// it is told by HasFailed, and by the work itself.
+	[[nodiscard]] bool Wait();
+	[[nodiscard]] bool Save(Work work);
+	/// The last one that has ended. Its changes are still to be saved.
+	[[nodiscard]] bool HasFailed();
+
+	/// Of whoever waits for a save. While a program starts and ends there is time for all of them; in between
+	/// others want something from its main thread.
+	static constexpr std::chrono::milliseconds ENDLESS = std::chrono::hours(24);
+	static inline std::chrono::milliseconds patience = ENDLESS;
+
+private:
+	void Run();
+
+	std::mutex m_mutex; ///< for all that follows
+	Work m_next;
+	bool m_isRunning = false;
+	bool m_hasFailed = false;
+	std::condition_variable m_end; ///< of running
+	CVarkThread m_thread;
+};
