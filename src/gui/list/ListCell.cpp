@@ -27,7 +27,7 @@ wxString CutToRoom(const wxString& text, bool isName, int pixels)
 std::pair<std::size_t, wxString> FindEpisode(const wxString& name)
 {
 	static const wxRegEx form("(^|[^[:alnum:]])"
-	                          "((S[0-9]+[ ._-]?)?(E[0-9]+)+|[0-9]{1,2}x[0-9]{2,3}|- [0-9]{2,3})"
+	                          "((S[0-9]+[ ._-]?)?(EP?[0-9]+)+|[0-9]{1,2}x[0-9]{2,3}|- [0-9]{2,3})"
 	                          "($|[^[:alnum:]])",
 	    wxRE_EXTENDED | wxRE_ICASE);
 	std::size_t place = 0;
@@ -56,11 +56,13 @@ wxString ShortenName(const wxString& name, const wxDC& dc, int room)
 	const int roomBefore = room - dc.GetTextExtent(end).x;
 	const wxString beginning = getBeginning(roomBefore);
 	const auto [place, episode] = FindEpisode(name);
-	const int roomOfEpisode = dc.GetTextExtent("..." + episode).x;
-	const bool isSeen = place + episode.length() <= beginning.length() || end.EndsWith(name.Mid(place));
-	return isSeen || roomOfEpisode > roomBefore / 2
-	           ? beginning + end
-	           : getBeginning(roomBefore - roomOfEpisode) + "..." + episode + end;
+	const wxString rest = name.Mid(place);
+	const wxString marked = episode + end;
+	const wxString endWithEpisode = "..." + (rest.length() <= marked.length() ? rest : marked);
+	const int roomOfBoth = dc.GetTextExtent(endWithEpisode).x;
+	const bool isSeen = place + episode.length() <= beginning.length() || end.EndsWith(rest);
+	return isSeen || room - roomOfBoth < roomBefore / 2 ? beginning + end
+	                                                    : getBeginning(room - roomOfBoth) + endWithEpisode;
 }
 
 CListCell::CListCell(

@@ -189,6 +189,7 @@ TEST(ListCell, ShortenedNamesTellEpisodesTypesAndFolders)
 	}
 	for (const auto& [longName, part] : std::map<wxString, wxString>{
 	         {L"Der l\u00e4ngste Winter der Welt S01E07 1080p.WEB.x264.mkv", "...S01E07..."},
+	         {"The Long Winter Chronicles of the North S01E07.mkv", "...S01E07.mkv"},
 	         {"[Group] A Journey to the Northern Sea - 07 (1080p) [1A2B3C4D].mkv", "...- 07..."},
 	         {"A film of 2019 with a very long name 1920x1080 DTS 5.1.avi", "A film of 2019 with"},
 	     }) {
