@@ -182,6 +182,7 @@ void CServerConnect::GoTo(const Place& place)
 		return;
 	}
 	Disconnect();
+	m_tryObfuscated = GetOwnObfuscation().isRequested;
 	m_servers.serverlist->Rewind(false); // all have their turn when it throws us out
 	m_goal = place;
 	StartAttempt(server, true);

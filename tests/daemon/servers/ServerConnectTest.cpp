@@ -175,8 +175,16 @@ TEST_F(ServerConnect, WhoWantsOnlyHiddenStreamsGetsNoOtherOne)
 	CPreferences::IsClientCryptLayerSupported = true;
 	CPreferences::IsCryptLayerRequested = true;
 	CPreferences::IsClientCryptLayerRequired = true;
+	FakeServer chosen(router.GetPort(), "chosen", FakeServer::Good());
+	connection.ConnectToServer(test.Add(chosen.GetDest()));
+	ASSERT_TRUE(test.RunUntil([&] { return connection.IsConnected(); }));
+	chosen.HangUp();
+	ASSERT_TRUE(WaitForLine("Connection lost"));
+	EXPECT_TRUE(test.RunUntil([&] { return CountPassEnds() == 1 || connection.IsConnected(); }));
+	EXPECT_TRUE(plain.GetOpcodes().empty());
+
 	connection.ConnectToAnyServer();
-	ASSERT_TRUE(test.RunUntil([&] { return CountPassEnds() == 1 || connection.IsConnected(); }));
+	ASSERT_TRUE(test.RunUntil([&] { return CountPassEnds() == 2 || connection.IsConnected(); }));
 	EXPECT_TRUE(plain.GetOpcodes().empty());
 }
 
