@@ -350,8 +350,12 @@ void CServerConnect::ConnectionLost()
 	if (!CPreferences::Reconnect) {
 		return;
 	}
-	if (wasThrownOut) {
-		TryAnotherConnectionRequest(); // the next one, or that server would have us for ever
+	if (wasThrownOut) { // the next one, or that server would have us for ever
+		const CServer* const next = GetNextServer(m_tryObfuscated);
+		if (next != nullptr && next != &server) {
+			m_servers.serverlist->PutBack();
+		}
+		TryAnotherConnectionRequest();
 	} else {
 		ConnectToAnyServer();
 	}

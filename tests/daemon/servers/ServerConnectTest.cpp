@@ -222,6 +222,13 @@ TEST_F(ServerConnect, LeavesAServerThatThrowsUsOut)
 	ASSERT_TRUE(test.RunUntil([&] { return IsConnectedTo(second); }));
 	good.HangUp();
 	EXPECT_TRUE(test.RunUntil([&] { return IsConnectedTo(first); }));
+
+	connection.ConnectToServer(first);
+	ASSERT_TRUE(test.RunUntil([&] { return IsConnectedTo(first); }));
+	rude.HangUp();
+	ASSERT_TRUE(test.RunUntil([&] { return !connection.IsConnected(); }));
+	EXPECT_TRUE(test.RunUntil([&] { return connection.IsConnected(); }));
+	EXPECT_TRUE(IsConnectedTo(second)) << "the first one of the list isn't asked again";
 }
 
 TEST_F(ServerConnect, AServerThatLosesUsAgainAndAgainMustKeepUsLongerOrWeTryOthers)
