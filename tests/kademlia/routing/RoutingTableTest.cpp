@@ -144,12 +144,14 @@ TEST_F(KadRoutingTable, AFullRegionBelongsNeitherToThePatientNorToAFlood)
 	EXPECT_EQ(countPatient(), 10);
 	greet(1000, 1000, NOW + 1000);
 	EXPECT_GE(countPatient(), 9);
+	uint32_t fewest = 10;
 	for (uint32_t time = NOW + 3600; time < NOW + 24 * 3600; time += 1800) {
 		greet(1, 100, time);
 		greet(1000, 1000, time + 900);
+		fewest = std::min(fewest, countPatient());
 	}
-	EXPECT_GE(countPatient(), 5) << "half of the places are theirs because they came first";
-	EXPECT_LE(countPatient(), 8) << "for the others they are one of eleven";
+	EXPECT_GE(fewest, 5) << "half of the places are theirs because they came first";
+	EXPECT_LE(fewest, 8) << "for the others they are one of eleven";
 }
 
 TEST_F(KadRoutingTable, HasEverybodyOnlyIfThereIsRoomForMore)
