@@ -24,6 +24,8 @@ namespace {
 /// With a source who has a slot for us and doesn't send.
 constexpr std::chrono::seconds PATIENCE{100};
 constexpr std::chrono::seconds SHORT_PATIENCE{10};
+/// With somebody who takes file data from us. His download limit may hold it up, and our question behind it.
+constexpr std::chrono::seconds LONG_PATIENCE{300};
 
 constexpr std::chrono::seconds ASK_PAUSE{300};
 /// After vain calls to somebody whom we have met: he may just have been restarted, or our router.
@@ -318,12 +320,13 @@ void DownloadSide::WatchTransfer()
 	// Who calls us anew has lost this stream. Routers can take a minute until they carry his first words, and
 	// carry ours sooner.
 	const bool hasBegunAnew = m_client.GetTransfers().listensocket->IsCalledBy(m_client.GetDest());
-	if (m_downloadState == DS_DOWNLOADING &&
-	    m_transfer.HasPaused(hasBegunAnew ? SHORT_PATIENCE : PATIENCE, now)) {
+	const UploadSession* upload = m_client.Upload().GetSession();
+	const bool isTaking = upload != nullptr && now - upload->GetLastSent() <= PATIENCE;
+	const std::chrono::seconds patience = hasBegunAnew ? SHORT_PATIENCE : isTaking ? LONG_PATIENCE : PATIENCE;
+	if (m_downloadState == DS_DOWNLOADING && m_transfer.HasPaused(patience, now)) {
 		m_transfer.LeaveCorruptParts(now);
-		const UploadSession* upload = m_client.Upload().GetSession();
-		if (upload != nullptr && now - upload->GetLastSent() <= PATIENCE) {
-			CancelTransfer(DS_ONQUEUE); // he still takes what we send
+		if (isTaking) {
+			CancelTransfer(DS_ONQUEUE);
 		} else {
 			m_client.Disconnected(
 			    "Sends nothing"); // the stream may lead to nowhere: he is asked over a new one

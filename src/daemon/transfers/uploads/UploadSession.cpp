@@ -399,10 +399,18 @@ void UploadSession::CountSentBytes(milliseconds now)
 	}
 	if (bytes != 0) {
 		m_lastSent = m_lastActivity = now;
-	} else if (m_hasAsked && !m_client.GetSocket()->FlushOutput() && now - m_lastSent <= MAX_STALL) {
-		m_lastActivity = now; // he can't ask for more before he has got it
+	} else if (now - m_lastSent <= MAX_STALL && !CanAsk()) {
+		m_lastActivity = now;
 	}
 	CalculateRate(bytes, now);
+}
+
+/// He asks for more when he has got the last, and his question waits behind the file data that he sends: our
+/// download limit may let it in minutes later.
+bool UploadSession::CanAsk() const
+{
+	CClientTCPSocket& socket = *m_client.GetSocket();
+	return socket.GetDownloadLimit() != 0U && (!m_hasAsked || socket.FlushOutput());
 }
 
 void UploadSession::CalculateRate(uint64_t bytes, milliseconds now)

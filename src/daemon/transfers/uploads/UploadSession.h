@@ -94,6 +94,7 @@ private:
 	void SendPacked(const Block& block, const ReadBlock& read, bool isFromPartFile);
 	void SendPlain(const Block& block, std::span<const uint8_t> bytes, bool isFromPartFile);
 	void SendPiece(CPacket packet, std::size_t bytes, uint64_t share, uint32_t header);
+	[[nodiscard]] bool CanAsk() const;
 	void CalculateRate(uint64_t bytes, std::chrono::milliseconds now);
 
 	CUpDownClient& m_client;

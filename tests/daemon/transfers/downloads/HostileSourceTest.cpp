@@ -365,10 +365,17 @@ TEST_F(HostileSource, WhoIsSilentKeepsWhatHeGetsFromUs)
 	UploadSide& upload = silent.client->Upload();
 	upload.SetUploadFileID(&silent.file);
 	upload.StartSession(); // and something goes out to him until the end
-	Tick(std::chrono::seconds(100));
-	upload.EndSession();
-	upload.StartSession();
-	Tick(std::chrono::seconds(1));
+	const auto pass = [&](std::chrono::seconds time) {
+		upload.EndSession();
+		upload.StartSession();
+		Tick(time);
+	};
+	for (int i = 0; i < 3; ++i) {
+		pass(std::chrono::seconds(100));
+		EXPECT_EQ(silent.client->Download().GetDownloadState(), DS_DOWNLOADING)
+		    << "our question may wait behind what he gets";
+	}
+	pass(std::chrono::seconds(1));
 	EXPECT_EQ(silent.source.WaitFor(OP_CANCELTRANSFER), "");
 	EXPECT_EQ(silent.client->Download().GetDownloadState(), DS_ONQUEUE);
 	EXPECT_TRUE(silent.client->IsConnected());

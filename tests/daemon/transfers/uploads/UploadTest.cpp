@@ -600,6 +600,17 @@ TEST(Uploads, WhoDoesNotUseHisSlotGetsAnotherOneWhenHeAsks)
 	peer.GetSlot(file);
 }
 
+TEST(Uploads, WhoseQuestionWaitsForOurDownloadLimitKeepsHisSlot)
+{
+	SharingDaemon daemon;
+	ScriptedDownloader peer(daemon, 7);
+	peer.GetSlot(daemon.Share("song", "data"));
+	peer.AtDaemon().GetSocket()->SetDownloadLimit(0); // he sends us a film meanwhile
+	daemon.peer.node.now += std::chrono::minutes(4);
+	daemon.Queue().Process(daemon.peer.transfers.Now());
+	EXPECT_TRUE(daemon.Queue().HasUploadSlot(peer.AtDaemon()));
+}
+
 TEST(Uploads, WhoUsesHisCreditsElsewhereStillPaysForHisSlot)
 {
 	SharingDaemon daemon;
