@@ -36,6 +36,12 @@ bool CSaver::HasFailed()
 	return m_hasFailed;
 }
 
+bool CSaver::IsRunning()
+{
+	const std::scoped_lock lock(m_mutex);
+	return m_isRunning;
+}
+
 void CSaver::Run()
 {
 	std::unique_lock lock(m_mutex);

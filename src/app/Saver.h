@@ -21,6 +21,7 @@ public:
 	[[nodiscard]] bool Save(Work work);
 	/// The last one that has ended. Its changes are still to be saved.
 	[[nodiscard]] bool HasFailed();
+	[[nodiscard]] bool IsRunning();
 
 	/// Of whoever waits for a save. While a program starts and ends there is time for all of them; in between
 	/// others want something from its main thread.

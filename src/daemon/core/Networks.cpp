@@ -109,7 +109,7 @@ void CNetworks::StartKad()
 {
 	if (!CPreferences::ConnectToKad) {
 		AddLogLine(_("Kad network disabled on preferences, not connecting."), LOG_CRITICAL);
-	} else if (!m_network.IsReady()) {
+	} else if (!m_network.IsReady() || m_kademlia.IsSaving()) {
 		m_mustStartKad = true;
 	} else {
 		Start();
@@ -138,7 +138,7 @@ void CNetworks::StopKad()
 
 void CNetworks::BootstrapKad(const CI2PAddress& contact)
 {
-	m_mustStartKad = !m_network.IsReady();
+	m_mustStartKad = !m_network.IsReady() || m_kademlia.IsSaving();
 	if (!m_mustStartKad) { // until then everybody is blocked
 		Start();
 		AddLogLine(IsConnectedKad() ? _("Already connected to Kad.")
@@ -167,11 +167,7 @@ void CNetworks::OnNodesDownloaded(const CPath& download, HttpResult result)
 		CPath::RemoveFile(download);
 		return;
 	}
-	m_kademlia.Stop(); // first: it writes the file
-	if (!CPath::RenameFile(download, CPath(m_configDir + "nodes.dat"), true)) {
-		AddLogLine(
-		    _("The downloaded nodes list can't be saved, Kad goes on with the old one."), LOG_CRITICAL);
-	}
+	m_kademlia.StopFor(download);
 	StartKad();
 }
 
@@ -185,7 +181,7 @@ void CNetworks::OnFilterLoaded()
 
 void CNetworks::Process()
 {
-	if (m_mustStartKad && m_network.ipfilter->IsReady()) {
+	if (m_mustStartKad && m_network.ipfilter->IsReady() && !m_kademlia.IsSaving()) {
 		Start();
 		m_kademlia.WarnIfAlone();
 	}

@@ -5,6 +5,7 @@
 
 #include "data/ProtocolNumbers.h"
 #include "kademlia/kademlia/Node.h"
+#include "kademlia/routing/NodesFile.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
 

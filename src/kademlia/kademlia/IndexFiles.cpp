@@ -3,8 +3,10 @@
 // new.
 
 #include <algorithm>
+#include <array>
 #include <functional>
 #include <iterator>
+#include <memory>
 #include <string_view>
 
 #include <wx/intl.h>
@@ -55,16 +57,24 @@ void ReadIndexFile(const wxString& path, const std::function<void(CMemFile&)>& r
 	}
 }
 
-void WriteIndexFile(const wxString& path, const std::function<void(CMemFile&)>& write)
+struct IndexFile {
+	explicit IndexFile(const wxString& name) : path(name) {}
+
+	CPath path;
+	CMemFile content{1 << 20};
+};
+
+bool WriteIndexFile(const IndexFile& file)
 {
-	constexpr uint32_t GROWTH = 1 << 20;
-	CMemFile content(GROWTH);
-	write(content);
-	if (const std::error_code error =
-	        platform::ReplaceFile(CPath(path).GetNative(), AsCharacters(content.GetData()))) {
+	const std::error_code error =
+	    platform::ReplaceFile(file.path.GetNative(), AsCharacters(file.content.GetData()));
+	if (error) {
 		AddLogLine(LogCategory::KadIndex,
-		    "CSafeIOException in CIndexed::~CIndexed: " + path + " (" + ErrorText(error) + ")", LOG_CRITICAL);
+		    "CSafeIOException in CIndexed::~CIndexed: " + file.path.GetPrintable() + " (" + ErrorText(error) +
+		        ")",
+		    LOG_CRITICAL);
 	}
+	return !error;
 }
 
 /// Who has published a file under a keyword, and the names that he gave. In the index file each name stands
@@ -203,13 +213,24 @@ void CIndexed::ReadSourceFile(CMemFile& file, uint32_t now)
 	});
 }
 
-void CIndexed::WriteFiles(const wxString& configDir, const CUInt128& ownId, uint32_t now) const
+std::function<bool()> CIndexed::PrepareFiles(
+    const wxString& configDir, const CUInt128& ownId, uint32_t now) const
 {
-	WriteIndexFile(configDir + LOAD_FILE, [&](CMemFile& file) { WriteLoadFile(file, now); });
-	WriteIndexFile(configDir + SOURCE_FILE, [&](CMemFile& file) { WriteSourceFile(file, now); });
-	WriteIndexFile(configDir + KEYWORD_FILE, [&](CMemFile& file) { WriteKeywordFile(file, ownId, now); });
-	LOG_DEBUG(LogCategory::KadIndex, CFormat("Wrote %u source, %u keyword, and %u load entries") %
+	const auto load = std::make_shared<IndexFile>(configDir + LOAD_FILE);
+	const auto sources = std::make_shared<IndexFile>(configDir + SOURCE_FILE);
+	const auto keywords = std::make_shared<IndexFile>(configDir + KEYWORD_FILE);
+	WriteLoadFile(load->content, now);
+	WriteSourceFile(sources->content, now);
+	WriteKeywordFile(keywords->content, ownId, now);
+	LOG_DEBUG(LogCategory::KadIndex, CFormat("Writing %u source, %u keyword, and %u load entries") %
 	                                     m_sources.GetCount() % m_keywords.GetCount() % m_Load_map.size());
+	return [files = std::array<std::shared_ptr<const IndexFile>, 3>{load, sources, keywords}] {
+		bool isSaved = true;
+		for (const auto& file : files) {
+			isSaved = WriteIndexFile(*file) && isSaved;
+		}
+		return isSaved;
+	};
 }
 
 void CIndexed::WriteLoadFile(CMemFile& file, uint32_t now) const

@@ -73,8 +73,10 @@ public:
 	/// @param configDir ends with a separator
 	/// @param ownId a node with another id has other neighbours: it begins without keywords
 	void ReadFiles(const wxString& configDir, const CUInt128& ownId, uint32_t now);
-	/// Notes are not kept.
-	void WriteFiles(const wxString& configDir, const CUInt128& ownId, uint32_t now) const;
+	/// Writes the index as it is now, on any thread. False when a disk refused some of it. Notes are not
+	/// kept.
+	[[nodiscard]] std::function<bool()> PrepareFiles(
+	    const wxString& configDir, const CUInt128& ownId, uint32_t now) const;
 
 private:
 	void ReadLoadFile(CMemFile& file, uint32_t now);

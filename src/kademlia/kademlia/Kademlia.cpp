@@ -30,8 +30,7 @@ constexpr uint32_t MIN_FILES_PER_USER = 108;
 Node::Node(
     Network& ourNetwork, CPacketSender& ourSender, const wxString& configDir, std::chrono::milliseconds time)
     : network(ourNetwork), sender(ourSender), now(time), prefs(configDir),
-      routing(network, prefs.GetClientID(), GetTime()), nodesFile(CPath(configDir + "nodes.dat")),
-      listener(*this), searches(*this), bootstrap(*this)
+      routing(network, prefs.GetClientID(), GetTime()), listener(*this), searches(*this), bootstrap(*this)
 {
 }
 
@@ -53,7 +52,8 @@ bool Node::IsSilent() const
 }
 
 CKademlia::CKademlia(Network& network, CPacketSender& sender, const wxString& configDir)
-    : m_network(network), m_sender(sender), m_configDir(configDir)
+    : m_network(network), m_sender(sender), m_configDir(configDir),
+      m_nodesFile(CPath(configDir + "nodes.dat"))
 {
 }
 
@@ -70,7 +70,7 @@ void CKademlia::Start(std::chrono::milliseconds now)
 	m_network.own.kadId = ownId;
 	m_node->index.ReadFiles(m_configDir, ownId, m_node->GetTime());
 
-	m_node->bootstrap.Begin(m_node->nodesFile.ReadFile(m_node->routing, m_node->GetTime()));
+	m_node->bootstrap.Begin(m_nodesFile.ReadFile(m_node->routing, m_node->GetTime()));
 	for (const CI2PAddress& peer : m_named) {
 		m_node->bootstrap.KeepAsking(peer);
 	}
@@ -91,9 +91,16 @@ void CKademlia::Stop()
 	m_node->searches.StopAllSearches();
 	SaveContacts(false);
 	m_named = m_node->bootstrap.GetNamed();
-	m_node->index.WriteFiles(m_configDir, m_node->prefs.GetClientID(), m_node->GetTime());
+	(void)m_indexSaver.Save(
+	    m_node->index.PrepareFiles(m_configDir, m_node->prefs.GetClientID(), m_node->GetTime()));
 	m_node.reset();
 	m_network.own.kadId.reset();
+}
+
+void CKademlia::StopFor(const CPath& contacts)
+{
+	Stop();
+	m_nodesFile.Replace(contacts);
 }
 
 void CKademlia::Process(std::chrono::milliseconds time)
@@ -163,7 +170,7 @@ void CKademlia::SaveContacts(bool isInBackground)
 {
 	const bool isSelfWritten = CPreferences::WriteMyselfToNodesDat && m_network.own.datagramDest.IsValid();
 	const ContactPtr self = isSelfWritten ? m_node->GetSelf() : nullptr;
-	m_node->nodesFile.WriteFile(m_node->routing, self.get(), m_node->bootstrap.GetNamed(), isInBackground);
+	m_nodesFile.WriteFile(m_node->routing, self.get(), m_node->bootstrap.GetNamed(), isInBackground);
 }
 
 void CKademlia::Bootstrap(const CI2PAddress& contact)

@@ -7,7 +7,9 @@
 
 #include <wx/string.h>
 
+#include "app/Saver.h"
 #include "kademlia/kademlia/IndexCounts.h"
+#include "kademlia/routing/NodesFile.h"
 #include "libs/i2p/I2PAddress.h"
 
 class CPacketSender;
@@ -32,6 +34,10 @@ public:
 
 	void Start(std::chrono::milliseconds now); ///< reads the stored contacts and index
 	void Stop();                               ///< and writes them
+	/// The disk still has to write what the next start reads.
+	[[nodiscard]] bool IsSaving() { return m_nodesFile.IsWriting() || m_indexSaver.IsRunning(); }
+	/// Stops, and starts with the contacts of another file the next time. That one is moved.
+	void StopFor(const CPath& contacts);
 	/// Once a second or more often: searches that ask at different moments spare the tunnels.
 	void Process(std::chrono::milliseconds now);
 	/// Asks a peer who may be a node for others. Does little while the node is connected, or when many come.
@@ -74,6 +80,8 @@ private:
 	Network& m_network;
 	CPacketSender& m_sender;
 	wxString m_configDir;
+	CNodesFile m_nodesFile;
+	CSaver m_indexSaver;
 	std::unique_ptr<Node> m_node; ///< while it runs
 
 	// Seconds since 1970.

@@ -10,7 +10,6 @@
 #include "kademlia/kademlia/Prefs.h"
 #include "kademlia/kademlia/SearchManager.h"
 #include "kademlia/net/KademliaUDPListener.h"
-#include "kademlia/routing/NodesFile.h"
 #include "kademlia/routing/RoutingTable.h"
 
 class CPacketSender;
@@ -41,7 +40,6 @@ struct Node {
 	std::chrono::milliseconds now; ///< since 1970; never goes back
 	CPrefs prefs;
 	CRoutingTable routing;
-	CNodesFile nodesFile;
 	CIndexed index;
 	CKademliaUDPListener listener;
 	CSearchManager searches;

@@ -210,19 +210,13 @@ std::vector<ContactPtr> CNodesFile::CollectContacts(const CRoutingTable& table) 
 void CNodesFile::WriteFile(const CRoutingTable& table, const CContact* self,
     const std::vector<CI2PAddress>& named, bool isInBackground)
 {
-	if (isInBackground && m_writer.IsRunning()) {
-		return; // the disk hangs; what is new is written the next time
-	}
-	const auto tell = [isInBackground](const wxString& what, std::size_t number) {
-		if (!isInBackground) {
-			AddLogLine(CFormat(what) % number);
-		}
-	};
 	const std::size_t known = table.GetNumContacts();
 	if (known == 0 && named.empty() && (self == nullptr || !m_stored.empty())) {
-		tell(wxPLURAL("Only %d Kad contact available, nodes.dat not written",
-		         "Only %d Kad contacts available, nodes.dat not written", 0),
-		    known);
+		if (!isInBackground) {
+			AddLogLine(CFormat(wxPLURAL("Only %d Kad contact available, nodes.dat not written",
+			               "Only %d Kad contacts available, nodes.dat not written", 0)) %
+			           known);
+		}
 		return;
 	}
 	if (m_mustKeepOldFile && !KeepDamagedFile(m_path)) {
@@ -232,22 +226,39 @@ void CNodesFile::WriteFile(const CRoutingTable& table, const CContact* self,
 	std::vector<ContactPtr> contacts = CollectContacts(table);
 	const std::size_t records = contacts.size() + named.size() + (self != nullptr ? 1 : 0);
 	const auto content = BuildFile(static_cast<uint32_t>(records), self, named, contacts);
-	m_writer.Stop(); // what it writes is older
-	const auto write = [this, content](const std::stop_token&) {
-		if (!platform::HasContent(m_path.GetNative(), AsCharacters(content->GetData()))) {
-			Replace(*content);
+	m_stored = std::move(contacts);
+	const wxString done =
+	    CFormat(wxPLURAL("Wrote %d Kad contact", "Wrote %d Kad contacts", static_cast<unsigned>(records))) %
+	    records;
+	m_saver.Start([this, content, done, isInBackground] {
+		const bool isSaved = Write(*content);
+		if (isSaved && !isInBackground) {
+			AddLogLine(done);
 		}
-	};
-	const bool isLeftToWriter = isInBackground && !m_writer.Start(write);
-	if (isLeftToWriter || Replace(*content)) {
-		tell(wxPLURAL("Wrote %d Kad contact", "Wrote %d Kad contacts", static_cast<unsigned>(records)),
-		    records);
-		m_stored = std::move(contacts);
+		return isSaved;
+	});
+	if (!isInBackground) {
+		(void)m_saver.Wait();
 	}
 }
 
-bool CNodesFile::Replace(const CMemFile& content) const
+void CNodesFile::Replace(const CPath& list)
 {
+	const wxString failure = _("The downloaded nodes list can't be saved, Kad goes on with the old one.");
+	(void)m_saver.Save([this, list, failure] {
+		const bool isSaved = CPath::RenameFile(list, m_path, true);
+		if (!isSaved) {
+			AddLogLine(failure, LOG_CRITICAL);
+		}
+		return isSaved;
+	});
+}
+
+bool CNodesFile::Write(const CMemFile& content) const
+{
+	if (platform::HasContent(m_path.GetNative(), AsCharacters(content.GetData()))) {
+		return true;
+	}
 	const std::error_code error = platform::ReplaceFile(m_path.GetNative(), AsCharacters(content.GetData()));
 	if (error) {
 		AddLogLine(LogCategory::KadRouting,

@@ -6,7 +6,7 @@
 
 #include <wx/string.h>
 
-#include "app/VarkThread.h"
+#include "app/Saver.h"
 #include "kademlia/routing/Contact.h"
 #include "libs/common/Path.h"
 
@@ -45,21 +45,25 @@ public:
 	/// While a node knows only a few, earlier ones stay in the file, too.
 	/// @param self stands first in the file, if there is one
 	/// @param named whom the user has named
-	/// @param isInBackground doesn't wait for the disk, and only failures are logged
+	/// @param isInBackground doesn't wait for the disk at all, and only failures are logged
 	void WriteFile(const CRoutingTable& table, const CContact* self,
 	    const std::vector<CI2PAddress>& named = {}, bool isInBackground = false);
+	/// Puts a new list in its place.
+	void Replace(const CPath& list);
+	/// Until it has ended, ReadFile may find what was there before.
+	[[nodiscard]] bool IsWriting() { return m_saver.IsRunning(); }
 
 private:
 	/// Tells the user what is wrong with the file.
 	[[nodiscard]] StoredContacts ReadStored(uint32_t now);
 	[[nodiscard]] std::vector<ContactPtr> CollectContacts(const CRoutingTable& table) const;
 	/// False when the disk refused it.
-	bool Replace(const CMemFile& content) const;
+	[[nodiscard]] bool Write(const CMemFile& content) const;
 
 	CPath m_path;
 	std::vector<ContactPtr> m_stored; ///< in the file
 	bool m_mustKeepOldFile = false;   ///< it was not read whole
-	CVarkThread m_writer;             ///< ends first
+	CSaver m_saver;
 };
 
 /// A line for each contact, with his datagram destination.

@@ -236,6 +236,30 @@ TEST(HangingDisk, HoldsNobodyUpWhileTheContactsOfKadAreWritten)
 	other.End();
 }
 
+TEST(HangingDisk, HoldsNobodyUpWhoLeavesKad)
+{
+	EventLoop loop; // time passes as always: a brief wait would take hours in a fast daemon
+	const Router router(0, FAST_MANNERS);
+	SteeredDaemon user(loop, router);
+	user.End();
+	const std::string index = user.GetFolder() + "load_index.dat";
+	std::filesystem::remove(index);
+	std::filesystem::remove(user.GetFolder() + "i2psessions.dat"); // this router takes a key back at once
+	user.StartWith(WithHangingDisk("fsync", user.GetFolder() + ".load_index.dat.new"));
+	const auto isInKad = [&user] { return (user.GetState().GetInt() & EC_STATE_KAD_RUNNING) != 0; };
+	EXPECT_EQ(user.Ask(EC_OP_KAD_START).GetOpCode(), EC_OP_NOOP);
+	user.WaitUntil("The start of Kad", isInKad);
+
+	EXPECT_EQ(user.Ask(EC_OP_KAD_STOP).GetOpCode(), EC_OP_NOOP);
+	EXPECT_FALSE(std::filesystem::exists(index)) << "it didn't hang";
+	EXPECT_EQ(user.Ask(EC_OP_KAD_START).GetOpCode(), EC_OP_NOOP);
+	EXPECT_FALSE(isInKad()) << "it has begun with an old index";
+	EndHang(user);
+	user.WaitUntil("The next start of Kad", isInKad);
+	EXPECT_TRUE(std::filesystem::exists(index));
+	user.End();
+}
+
 TEST(HangingDisk, HoldsUpNeitherTheStartNorTheEnd)
 {
 	EventLoop loop; // time passes as always: a brief question would take hours in a fast daemon

@@ -331,7 +331,7 @@ protected:
 		index.AddSources(KEY, late(Source(1, 11)), NOW);
 		index.AddSources(KEY, late(Source(2, 12)), NOW);
 		index.AddLoad(KEY, NOW + clockError + 100);
-		index.WriteFiles(config, OWN_ID, NOW + clockError);
+		EXPECT_TRUE(index.PrepareFiles(config, OWN_ID, NOW + clockError)());
 	}
 	[[nodiscard]] std::string Read(uint32_t now = NOW, const CUInt128& id = OWN_ID) const
 	{
@@ -410,7 +410,7 @@ TEST_F(KadIndexFiles, AFullDiskLeavesTheOldFiles)
 	Write();
 	{
 		const FullDisk disk(10);
-		CIndexed().WriteFiles(config, OWN_ID, NOW);
+		EXPECT_FALSE(CIndexed().PrepareFiles(config, OWN_ID, NOW)());
 	}
 	EXPECT_EQ(Read(), "2 files one.avi two.avi eins.avi, sources 2 1, load");
 }
