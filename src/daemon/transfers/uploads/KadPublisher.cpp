@@ -152,24 +152,28 @@ void CKadPublisher::PublishNextKeyword(uint32_t now)
 	constexpr int MAX_TRIES = 20; ///< others may want no more of a word
 	m_keywords.nextPublishTime = now + PAUSE;
 	for (int tries = MAX_TRIES; tries > 0; --tries) {
-		CPublishKeyword* const keyword = FindMostUrgentKeyword();
+		CPublishKeyword* const keyword = FindMostUrgentKeyword(now);
 		if (keyword == nullptr || keyword->nextPublishTime > now || PublishKeyword(*keyword, now)) {
 			return;
 		}
 	}
 }
 
-/// New ones first, then those that have waited longest: all files of a user may have some of them.
-CPublishKeyword* CKadPublisher::FindMostUrgentKeyword()
+/// A new one, and the one that has waited longest for further files, in turn: all files of a user may have
+/// some of them, and yet each brings others.
+CPublishKeyword* CKadPublisher::FindMostUrgentKeyword(uint32_t now)
 {
-	CPublishKeyword* found = nullptr;
+	CPublishKeyword* fresh = nullptr;
+	CPublishKeyword* known = nullptr;
 	for (std::size_t steps = std::min(m_keywords.GetCount(), MAX_STEPS); steps > 0; --steps) {
 		CPublishKeyword* const next = m_keywords.GetNextKeyword();
+		CPublishKeyword*& found = next->nextPublishTime == 0 ? fresh : known;
 		if (found == nullptr || next->nextPublishTime < found->nextPublishTime) {
 			found = next;
 		}
 	}
-	return found;
+	m_wasFresh = fresh != nullptr && (!m_wasFresh || known == nullptr || known->nextPublishTime > now);
+	return m_wasFresh ? fresh : known;
 }
 
 void CKadPublisher::PublishNextFile(

@@ -53,7 +53,7 @@ private:
 	/// @param publish returns whether it has begun to
 	void PublishNextFile(Round& round, uint32_t now, bool (CKadPublisher::*publish)(CKnownFile&, uint32_t));
 
-	[[nodiscard]] CPublishKeyword* FindMostUrgentKeyword();
+	[[nodiscard]] CPublishKeyword* FindMostUrgentKeyword(uint32_t now);
 	// These return whether a publication has begun.
 	bool PublishKeyword(CPublishKeyword& keyword, uint32_t now);
 	bool PublishSource(CKnownFile& file, uint32_t now);
@@ -70,6 +70,7 @@ private:
 
 	CTransfers& m_transfers;
 	CPublishKeywordList m_keywords;
+	bool m_wasFresh = false; ///< the word that had the last turn: it was a new one
 	Round m_sources;
 	Round m_notes;
 	uint32_t m_clock = 0;   ///< at the last Publish

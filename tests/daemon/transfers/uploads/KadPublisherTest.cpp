@@ -230,6 +230,16 @@ TEST_F(KadPublisherAmongOthers, AFinishedDownloadIsSoonFoundByWordsThatOtherFile
 	EXPECT_EQ(FindNames("song moon"), (std::set<wxString>{"song of the moon.ogg"}));
 }
 
+TEST_F(KadPublisherAmongOthers, ASeriesIsSoonFoundByItsNameThoughEachEpisodeBringsWordsOfItsOwn)
+{
+	constexpr int EPISODES = 200;
+	for (int i = 0; i < EPISODES; ++i) {
+		Share(wxString::Format("northern chronicles s%03d the alpha%03d of beta%03d.mkv", i, i, i));
+	}
+	Publish(10min);
+	EXPECT_GT(FindNames("chronicles").size(), EPISODES / 2);
+}
+
 /// A user with many files, in a network that is just beginning.
 class KadPublisherInASmallNetwork : public KadPublisherAmongOthers,
                                     public testing::WithParamInterface<uint32_t> {
