@@ -51,6 +51,15 @@ void CKadPublisher::OnShared(const CKnownFile& file, uint32_t clock)
 	}
 }
 
+void CKadPublisher::OnNews(const CKnownFile& file)
+{
+	constexpr std::size_t MAX_NEWS = 20; ///< a whole collection is none
+	if (m_news.size() == MAX_NEWS) {
+		m_news.erase(m_news.begin());
+	}
+	m_news.push_back(file.GetFileHash());
+}
+
 void CKadPublisher::AddKeywords(const CKnownFile& file)
 {
 	if (file.IsPartFile()) {
@@ -133,7 +142,7 @@ void CKadPublisher::Publish(uint32_t clock)
 	if (m_keywords.nextPublishTime <= now && HasRoomFor(SearchType::StoreKeyword)) {
 		PublishNextKeyword(now);
 	}
-	if (m_sources.nextTime <= now && HasRoomFor(SearchType::StoreFile)) {
+	if (m_sources.nextTime <= now && HasRoomFor(SearchType::StoreFile) && !PublishNews(now)) {
 		PublishNextFile(m_sources, now, &CKadPublisher::PublishSource);
 	}
 	if (m_notes.nextTime <= now && m_transfers.kademlia.GetSearches().GetCount(SearchType::StoreNotes) == 0) {
@@ -174,6 +183,24 @@ CPublishKeyword* CKadPublisher::FindMostUrgentKeyword(uint32_t now)
 	}
 	m_wasFresh = fresh != nullptr && (!m_wasFresh || known == nullptr || known->nextPublishTime > now);
 	return m_wasFresh ? fresh : known;
+}
+
+bool CKadPublisher::PublishNews(uint32_t now)
+{
+	if (m_news.empty()) {
+		return false;
+	}
+	CKnownFile* const file = FindFile(m_news.back());
+	m_news.pop_back();
+	if (file == nullptr || !PublishSource(*file, now)) {
+		return false;
+	}
+	m_sources.nextTime = now + PAUSE;
+	AddKeywords(*file);
+	for (const wxString& keyword : GetFileKeywords(file->GetFileName())) {
+		m_keywords.Prefer(keyword);
+	}
+	return true;
 }
 
 void CKadPublisher::PublishNextFile(

@@ -30,6 +30,9 @@ public:
 	/// A file is shared from now on. When others still know from an earlier run that we have it, they may
 	/// have forgotten its words already.
 	void OnShared(const CKnownFile& file, uint32_t clock);
+	/// The user has just got this file. Others hear of it before the rest of his collection, which may take
+	/// hours.
+	void OnNews(const CKnownFile& file);
 	/// Downloads have to wait until they are complete.
 	void AddKeywords(const CKnownFile& file);
 	void RemoveKeywords(const CKnownFile& file);
@@ -49,6 +52,8 @@ private:
 	/// Whether the nodes that store things of this kind keep up.
 	[[nodiscard]] bool HasRoomFor(Kademlia::SearchType type) const;
 	void PublishNextKeyword(uint32_t now);
+	/// Returns whether there was a new file.
+	bool PublishNews(uint32_t now);
 	/// Goes on until one was published, or all were looked at.
 	/// @param publish returns whether it has begun to
 	void PublishNextFile(Round& round, uint32_t now, bool (CKadPublisher::*publish)(CKnownFile&, uint32_t));
@@ -70,7 +75,8 @@ private:
 
 	CTransfers& m_transfers;
 	CPublishKeywordList m_keywords;
-	bool m_wasFresh = false; ///< the word that had the last turn: it was a new one
+	bool m_wasFresh = false;      ///< the word that had the last turn: it was a new one
+	std::vector<CMD4Hash> m_news; ///< the last one is next
 	Round m_sources;
 	Round m_notes;
 	uint32_t m_clock = 0;   ///< at the last Publish

@@ -84,6 +84,14 @@ void CPublishKeywordList::AddKeyword(const wxString& keyword, const CMD4Hash& fi
 	}
 }
 
+void CPublishKeywordList::Prefer(const wxString& keyword)
+{
+	if (const auto found = m_index.find(keyword); found != m_index.end()) {
+		m_keywordList.splice(m_keywordList.begin(), m_keywordList, found->second);
+		m_nextKeyword = m_keywordList.begin();
+	}
+}
+
 void CPublishKeywordList::RemoveKeyword(const wxString& keyword, const CMD4Hash& file)
 {
 	const auto found = m_index.find(keyword);

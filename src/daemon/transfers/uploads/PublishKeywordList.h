@@ -56,6 +56,8 @@ private:
 class CPublishKeywordList {
 public:
 	void AddKeyword(const wxString& keyword, const CMD4Hash& file, uint32_t now);
+	/// Its turn comes before those of all others that are new.
+	void Prefer(const wxString& keyword);
 	/// A word without files is forgotten.
 	void RemoveKeyword(const wxString& keyword, const CMD4Hash& file);
 	/// Nobody has heard of these files: they are due then, and so is the word.

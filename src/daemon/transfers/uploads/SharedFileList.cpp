@@ -90,6 +90,9 @@ void CSharedFileList::Process(std::chrono::milliseconds now)
 void CSharedFileList::SafeAddKnownFile(CKnownFile& file)
 {
 	(void)AddFile(file, file.GetFilePath());
+	if (!file.IsPartFile()) {
+		m_kad->OnNews(file);
+	}
 	m_transfers.servers.searchlist->results.UpdateSearchFileByHash(file.GetFileHash());
 }
 

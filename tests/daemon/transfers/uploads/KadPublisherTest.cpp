@@ -240,6 +240,23 @@ TEST_F(KadPublisherAmongOthers, ASeriesIsSoonFoundByItsNameThoughEachEpisodeBrin
 	EXPECT_GT(FindNames("chronicles").size(), EPISODES / 2);
 }
 
+TEST_F(KadPublisherAmongOthers, ANewFileIsFoundBeforeTheRestOfALargeCollection)
+{
+	for (int i = 0; i < 1000; ++i) {
+		Share(wxString::Format("alpha%03d of beta%03d.mp3", i, i));
+	}
+	Publish(5min);
+	Download& film = Share("holidays on iceland.mkv");
+	publisher.OnNews(film);
+	Publish(1min);
+	EXPECT_EQ(FindNames("holidays iceland"), (std::set<wxString>{"holidays on iceland.mkv"}));
+	finder().Share("x", film.GetFileHash());
+	finder().kad.GetSearches().PrepareLookup(
+	    SearchType::File, CUInt128(film.GetFileHash().GetHash()), finder());
+	kad.Run(1min);
+	EXPECT_FALSE(finder().foundSources.empty());
+}
+
 /// A user with many files, in a network that is just beginning.
 class KadPublisherInASmallNetwork : public KadPublisherAmongOthers,
                                     public testing::WithParamInterface<uint32_t> {
