@@ -142,8 +142,11 @@ void CKadPublisher::Publish(uint32_t clock)
 	if (m_keywords.nextPublishTime <= now && HasRoomFor(SearchType::StoreKeyword)) {
 		PublishNextKeyword(now);
 	}
-	if (m_sources.nextTime <= now && HasRoomFor(SearchType::StoreFile) && !PublishNews(now)) {
-		PublishNextFile(m_sources, now, &CKadPublisher::PublishSource);
+	if (m_sources.nextTime <= now && HasRoomFor(SearchType::StoreFile)) {
+		m_wasNews = !m_wasNews && PublishNews(now); // there is always some while a collection is hashed
+		if (!m_wasNews) {
+			PublishNextFile(m_sources, now, &CKadPublisher::PublishSource);
+		}
 	}
 	if (m_notes.nextTime <= now && m_transfers.kademlia.GetSearches().GetCount(SearchType::StoreNotes) == 0) {
 		PublishNextFile(m_notes, now, &CKadPublisher::PublishNotes);

@@ -77,6 +77,7 @@ private:
 	CPublishKeywordList m_keywords;
 	bool m_wasFresh = false;      ///< the word that had the last turn: it was a new one
 	std::vector<CMD4Hash> m_news; ///< the last one is next
+	bool m_wasNews = false;       ///< the file that had the last turn
 	Round m_sources;
 	Round m_notes;
 	uint32_t m_clock = 0;   ///< at the last Publish

@@ -87,8 +87,8 @@ void CPublishKeywordList::AddKeyword(const wxString& keyword, const CMD4Hash& fi
 void CPublishKeywordList::Prefer(const wxString& keyword)
 {
 	if (const auto found = m_index.find(keyword); found != m_index.end()) {
-		m_keywordList.splice(m_keywordList.begin(), m_keywordList, found->second);
-		m_nextKeyword = m_keywordList.begin();
+		m_keywordList.splice(m_nextKeyword, m_keywordList, found->second);
+		m_nextKeyword = found->second;
 	}
 }
 

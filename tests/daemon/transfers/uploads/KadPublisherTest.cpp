@@ -257,6 +257,22 @@ TEST_F(KadPublisherAmongOthers, ANewFileIsFoundBeforeTheRestOfALargeCollection)
 	EXPECT_FALSE(finder().foundSources.empty());
 }
 
+TEST_F(KadPublisherAmongOthers, WhileNewFilesAreHashedTheOthersHaveTheirTurns)
+{
+	constexpr std::ptrdiff_t OTHERS = 100;
+	for (int i = 0; i < OTHERS; ++i) {
+		Share(wxString::Format("film%03d.mkv", i));
+	}
+	for (int i = 0; i < 20; ++i) {
+		publisher.OnNews(Share(wxString::Format("song%03d.mp3", i)));
+		Publish(1s);
+	}
+	const auto now = static_cast<uint32_t>(kad.now / 1s);
+	EXPECT_GE(std::count_if(files.begin(), files.begin() + OTHERS,
+	              [&](const Download& file) { return file.IsKadSourcePublished(now); }),
+	    3);
+}
+
 /// A user with many files, in a network that is just beginning.
 class KadPublisherInASmallNetwork : public KadPublisherAmongOthers,
                                     public testing::WithParamInterface<uint32_t> {
