@@ -90,7 +90,7 @@ void CLogger::WriteWaiting()
 
 void CLogger::KeepWithinLimit()
 {
-	if (m_limit != 0 && m_file.IsOpen() && m_file.GetLength() > m_limit) {
+	if (m_limit != 0 && !m_saver.IsRunning() && m_file.IsOpen() && m_file.GetLength() > m_limit) {
 		KeepBackup(m_fileName);
 		(void)GoOn(platform::File::Mode::AppendNew);
 	}
@@ -118,6 +118,7 @@ void CLogger::Reopen()
 		return;
 	}
 	WriteWaiting();
+	WaitForFile();
 	if (const std::error_code error = GoOn(platform::File::Mode::Append)) {
 		AddLogLine(CFormat("Cannot write the log file %s: %s") % m_fileName % ErrorText(error), LOG_CRITICAL);
 	}
@@ -145,6 +146,7 @@ bool CLogger::OpenLogfile(const wxString& path)
 void CLogger::CloseLogfile()
 {
 	WriteWaiting();
+	WaitForFile();
 	m_file.Close();
 	m_fileName.clear();
 }
@@ -170,10 +172,13 @@ void CLogger::Write(const Line& line)
 void CLogger::DoLine(const wxString& line, const LogOptions& options)
 {
 	const std::string bytes = line.utf8_string();
-	if (m_pending.size() + bytes.size() <= MAX_PENDING) {
-		m_pending += bytes;
-	} else {
-		++m_lostLines;
+	{
+		const std::scoped_lock lock(m_mutex);
+		if (m_pending.size() + bytes.size() <= MAX_PENDING) {
+			m_pending += bytes;
+		} else {
+			++m_lostLines;
+		}
 	}
 	FlushApplogBuffer();
 	if (m_echo || options.toStdout) {
@@ -186,17 +191,34 @@ void CLogger::DoLine(const wxString& line, const LogOptions& options)
 
 void CLogger::FlushApplogBuffer()
 {
-	const bool isClosed = m_fileName.empty() || (!m_file.IsOpen() && GoOn(platform::File::Mode::Append));
-	if (isClosed || m_pending.empty()) {
+	const bool isBehind = m_saver.IsRunning(); // its disk is slow, and others needn't wait for it again
+	if (!isBehind && (m_fileName.empty() || (!m_file.IsOpen() && GoOn(platform::File::Mode::Append)))) {
 		return;
 	}
-	// A full disk may take half a line: the rest follows when there is room again.
-	std::size_t written = 0;
-	const std::error_code error = m_file.Write(m_pending.data(), m_pending.size(), &written);
-	m_pending.erase(0, written);
-	if (!error && m_lostLines > 0) {
+	m_saver.Start([this] { return WritePending(); });
+	if (!isBehind && m_saver.Wait() && m_lostLines > 0) {
 		const wxString report = CFormat("%u log lines were lost") % std::exchange(m_lostLines, 0);
 		Write({report, LOG_CRITICAL});
+	}
+}
+
+bool CLogger::WritePending()
+{
+	std::unique_lock lock(m_mutex);
+	const std::string bytes = m_pending;
+	lock.unlock();
+	// A full disk may take half a line: the rest follows when there is room again.
+	std::size_t written = 0;
+	const std::error_code error = m_file.Write(bytes.data(), bytes.size(), &written);
+	lock.lock();
+	m_pending.erase(0, written);
+	return !error;
+}
+
+void CLogger::WaitForFile()
+{
+	while (m_saver.IsRunning()) {
+		(void)m_saver.Wait();
 	}
 }
 

@@ -11,6 +11,7 @@
 
 #include <wx/event.h>
 
+#include "app/Saver.h"
 #include "libs/common/Log.h"
 #include "libs/platform/File.h"
 
@@ -54,6 +55,8 @@ private:
 	void Write(const Line& line);
 	void DoLine(const wxString& line, const LogOptions& options);
 	void FlushApplogBuffer();
+	[[nodiscard]] bool WritePending();
+	void WaitForFile();
 	void KeepWithinLimit();
 	std::error_code GoOn(platform::File::Mode mode);
 	[[nodiscard]] const wxString& TimeStamp();
@@ -63,13 +66,14 @@ private:
 	std::mutex m_mutex;
 	std::vector<Line> m_waiting; ///< for the main thread; under the mutex
 
-	platform::File m_file;
-	wxString m_fileName;  ///< also while the file can't be opened
-	uint64_t m_limit = 0; ///< bytes; 0 for none
+	platform::File m_file; ///< the saver's own while it runs
+	wxString m_fileName;   ///< also while the file can't be opened
+	uint64_t m_limit = 0;  ///< bytes; 0 for none
 	std::function<void()> m_onNewFile;
-	std::string m_pending;       ///< bytes that the file hasn't taken yet
+	std::string m_pending;       ///< bytes that the file hasn't taken yet; under the mutex
 	unsigned m_lostLines = 0;    ///< that found no room in m_pending
 	std::time_t m_stampTime = 0; ///< the second that m_stamp shows
 	wxString m_stamp;
 	bool m_echo = false;
+	CSaver m_saver;
 };

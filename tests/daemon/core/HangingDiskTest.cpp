@@ -17,21 +17,29 @@ void Put(const TempDir& folder, const std::string& name, const SharedContent& co
 	last_write_time(folder.Path() / name, std::filesystem::file_time_type::clock::now() - 1h);
 }
 
-/// Starts another program: the disk hangs at each such call for the file, until EndHang.
-std::vector<std::string> WithHangingDisk(const std::string& call, const std::string& file)
+constexpr const char* TRACER = "/usr/bin/strace";
+
+/// With these the tracer makes the disk hang at each such call for the file, until EndHang.
+std::vector<std::string> HangAt(const std::string& call, const std::string& file)
 {
-	return {"/usr/bin/strace", "-D", "-f", "-qq", "--signal=none", "--trace-path=" + file, "--trace=" + call,
-	    "--inject=" + call + ":delay_enter=1000s", "--output=/dev/null", "--env=ASAN_OPTIONS=detect_leaks=0"};
+	return {"-f", "-qq", "--signal=none", "--trace-path=" + file, "--trace=" + call,
+	    "--inject=" + call + ":delay_enter=1000s", "--output=/dev/null"};
 }
 
-/// Who holds up its calls.
+/// Starts another program, whose disk hangs.
+std::vector<std::string> WithHangingDisk(const std::string& call, const std::string& file)
+{
+	std::vector<std::string> command = HangAt(call, file);
+	command.insert(command.begin(), {TRACER, "-D", "--env=ASAN_OPTIONS=detect_leaks=0"});
+	return command;
+}
+
+/// Who holds up its calls; 0 for nobody.
 int FindTracer(const SteeredDaemon& daemon)
 {
 	const std::string key = "TracerPid:";
 	const std::string status = ReadWholeFile("/proc/" + std::to_string(daemon.GetProcess()) + "/status");
-	const int tracer = std::stoi(status.substr(status.find(key) + key.size()));
-	EXPECT_NE(tracer, 0);
-	return tracer;
+	return std::stoi(status.substr(status.find(key) + key.size()));
 }
 
 /// He goes, and they go on.
@@ -225,7 +233,7 @@ TEST(HangingDisk, HoldsNobodyUpWhileTheContactsOfKadAreWritten)
 	user.End();
 	user.StartWith(WithHangingDisk("fsync", user.GetFolder() + ".nodes.dat.new"));
 	(void)user.GetDest(EC_TAG_OWN_UDP_DEST); // else there is nothing to write yet
-	for (int time = 0; time < 2; ++time) { // each has them written
+	for (int time = 0; time < 2; ++time) {   // each has them written
 		user.JoinKadThrough(other);
 	}
 	EXPECT_FALSE(std::filesystem::exists(contacts)) << "it didn't hang";
@@ -257,6 +265,27 @@ TEST(HangingDisk, HoldsNobodyUpWhoLeavesKad)
 	EndHang(user);
 	user.WaitUntil("The next start of Kad", isInKad);
 	EXPECT_TRUE(std::filesystem::exists(index));
+	user.End();
+}
+
+TEST(HangingDisk, HoldsNobodyUpWhileTheLogIsWritten)
+{
+	EventLoop loop; // time passes as always: a brief wait would take hours in a fast daemon
+	const Router router;
+	SteeredDaemon user(loop, router);
+	std::vector<std::string> hang = HangAt("write", user.GetFolder() + "logfile");
+	hang.push_back("--attach=" + std::to_string(user.GetProcess()));
+	const Program tracer(TRACER, hang);
+	user.WaitUntil("The hang", [&] { return FindTracer(user) != 0; });
+
+	Download(user, LinkOf(SharedContent(1000), "film one", {}));
+	Download(user, LinkOf(SharedContent(2000), "film two", {}));
+	user.WaitForFile(EC_OP_GET_DLOAD_QUEUE, "film two");
+	EXPECT_EQ(user.GetLog().find("film"), std::string::npos) << "it didn't hang";
+	EndHang(user);
+	user.WaitUntil(
+	    "All lines", [&] { return user.GetLog().find("Downloading film two") != std::string::npos; });
+	EXPECT_LT(user.GetLog().find("Downloading film one"), user.GetLog().find("Downloading film two"));
 	user.End();
 }
 
