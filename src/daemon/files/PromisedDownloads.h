@@ -1,8 +1,11 @@
 #pragma once
 
+#include <functional>
+#include <mutex>
 #include <system_error>
 #include <vector>
 
+#include "app/Saver.h"
 #include "libs/common/Path.h"
 
 class CMD4Hash;
@@ -15,13 +18,19 @@ public:
 	/// @param folder is made when the first one comes
 	explicit CPromisedDownloads(const CPath& folder) : m_folder(folder) {}
 
-	/// Returns why the next start won't know it.
-	[[nodiscard]] std::error_code Keep(const PartMet& met) const;
-	void Forget(const CMD4Hash& hash) const;
+	/// Returns why the next start won't know it, as far as the disk has told it by then.
+	[[nodiscard]] std::error_code Keep(const PartMet& met);
+	void Forget(const CMD4Hash& hash);
 	[[nodiscard]] std::vector<PartMet> Load() const;
 
 private:
+	using Change = std::function<void()>;
+
 	[[nodiscard]] CPath PathOf(const CMD4Hash& hash) const;
+	void Start(Change change);
 
 	CPath m_folder;
+	std::mutex m_mutex;
+	std::vector<Change> m_changes; ///< that wait for the disk, in their order; under the mutex
+	CSaver m_saver;
 };

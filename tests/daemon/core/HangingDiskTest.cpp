@@ -34,6 +34,15 @@ std::vector<std::string> WithHangingDisk(const std::string& call, const std::str
 	return command;
 }
 
+/// The same for a daemon that runs.
+std::vector<std::string> HangLater(
+    const SteeredDaemon& daemon, const std::string& call, const std::string& file)
+{
+	std::vector<std::string> options = HangAt(call, file);
+	options.push_back("--attach=" + std::to_string(daemon.GetProcess()));
+	return options;
+}
+
 /// Who holds up its calls; 0 for nobody.
 int FindTracer(const SteeredDaemon& daemon)
 {
@@ -273,11 +282,8 @@ TEST(HangingDisk, HoldsNobodyUpWhileTheLogIsWritten)
 	EventLoop loop; // time passes as always: a brief wait would take hours in a fast daemon
 	const Router router;
 	SteeredDaemon user(loop, router);
-	std::vector<std::string> hang = HangAt("write", user.GetFolder() + "logfile");
-	hang.push_back("--attach=" + std::to_string(user.GetProcess()));
-	const Program tracer(TRACER, hang);
+	const Program hang(TRACER, HangLater(user, "write", user.GetFolder() + "logfile"));
 	user.WaitUntil("The hang", [&] { return FindTracer(user) != 0; });
-
 	Download(user, LinkOf(SharedContent(1000), "film one", {}));
 	Download(user, LinkOf(SharedContent(2000), "film two", {}));
 	user.WaitForFile(EC_OP_GET_DLOAD_QUEUE, "film two");
@@ -286,6 +292,28 @@ TEST(HangingDisk, HoldsNobodyUpWhileTheLogIsWritten)
 	user.WaitUntil(
 	    "All lines", [&] { return user.GetLog().find("Downloading film two") != std::string::npos; });
 	EXPECT_LT(user.GetLog().find("Downloading film one"), user.GetLog().find("Downloading film two"));
+	user.End();
+}
+
+TEST(HangingDisk, HoldsNobodyUpWhenADownloadHasItsFiles)
+{
+	EventLoop loop; // as above
+	const Router router;
+	SteeredDaemon user(loop, router);
+	const SharedContent film(1000);
+	const std::string promise =
+	    user.GetFolder() + "Promised/" + film.hash.Encode().utf8_string() + ".part.met";
+	const Program hang(TRACER, HangLater(user, "unlink", promise));
+	user.WaitUntil("The hang", [&] { return FindTracer(user) != 0; });
+	Download(user, LinkOf(film, "film", {}));
+	user.WaitUntil(
+	    "Its files", [&] { return std::filesystem::exists(user.GetFolder() + "Temp/001.part.met"); });
+	Download(user, LinkOf(SharedContent(2000), "other film", {}));
+	user.WaitForFile(EC_OP_GET_DLOAD_QUEUE, "other film");
+	EXPECT_TRUE(std::filesystem::exists(promise)) << "it didn't hang";
+	EndHang(user);
+	user.WaitUntil(
+	    "The end of all promises", [&] { return std::filesystem::is_empty(user.GetFolder() + "Promised"); });
 	user.End();
 }
 
