@@ -9,12 +9,16 @@ void CSaver::Start(Work work)
 	{
 		const std::scoped_lock lock(m_mutex);
 		m_next = std::move(work);
-		if (std::exchange(m_isRunning, true)) {
+		m_isRunning = true;
+		if (std::exchange(m_hasThread, true)) {
+			m_wake.notify_one();
 			return;
 		}
 	}
-	if (m_thread.Start([this](const std::stop_token&) { Run(); })) {
-		Run(); // the system has no thread to give
+	if (m_thread.Start([this](const std::stop_token& stop) { Run(stop); })) {
+		std::unique_lock lock(m_mutex);
+		m_hasThread = false; // the system has none to give
+		DoAll(lock);
 	}
 }
 
@@ -42,9 +46,18 @@ bool CSaver::IsRunning()
 	return m_isRunning;
 }
 
-void CSaver::Run()
+void CSaver::Run(const std::stop_token& stop)
 {
+	constexpr std::chrono::seconds PATIENCE{1}; // for the next work: to begin a thread takes long
 	std::unique_lock lock(m_mutex);
+	do {
+		DoAll(lock);
+	} while (m_wake.wait_for(lock, stop, PATIENCE, [this] { return m_next != nullptr; }));
+	m_hasThread = false;
+}
+
+void CSaver::DoAll(std::unique_lock<std::mutex>& lock)
+{
 	while (const Work work = std::exchange(m_next, nullptr)) {
 		lock.unlock();
 		bool isSaved = false;

@@ -4,6 +4,7 @@
 #include <condition_variable>
 #include <functional>
 #include <mutex>
+#include <stop_token>
 
 #include "app/VarkThread.h"
 
@@ -29,12 +30,15 @@ public:
 	static inline std::chrono::milliseconds patience = ENDLESS;
 
 private:
-	void Run();
+	void Run(const std::stop_token& stop);
+	void DoAll(std::unique_lock<std::mutex>& lock);
 
 	std::mutex m_mutex; ///< for all that follows
 	Work m_next;
 	bool m_isRunning = false;
 	bool m_hasFailed = false;
+	bool m_hasThread = false; ///< which takes further works
+	std::condition_variable_any m_wake;
 	std::condition_variable m_end; ///< of running
 	CVarkThread m_thread;
 };
