@@ -191,31 +191,15 @@ void CLogger::DoLine(const wxString& line, const LogOptions& options)
 
 void CLogger::FlushApplogBuffer()
 {
-	const bool isRunning = m_saver.IsRunning();
-	if (!isRunning && (m_fileName.empty() || (!m_file.IsOpen() && GoOn(platform::File::Mode::Append)))) {
+	const bool isBehind = m_saver.IsRunning(); // its disk is slow, and others needn't wait for it again
+	if (!isBehind && (m_fileName.empty() || (!m_file.IsOpen() && GoOn(platform::File::Mode::Append)))) {
 		return;
 	}
-	m_isDiskSlow = m_isDiskSlow && isRunning;
 	m_saver.Start([this] { return WritePending(); });
-	if (!MayWait()) {
-		return;
-	}
-	const auto start = std::chrono::steady_clock::now();
-	const bool isWritten = m_saver.Wait();
-	m_waited += std::chrono::steady_clock::now() - start;
-	m_isDiskSlow = m_saver.IsRunning();
-	if (isWritten && !m_isDiskSlow && m_lostLines > 0) {
+	if (!isBehind && m_saver.Wait() && m_lostLines > 0) {
 		const wxString report = CFormat("%u log lines were lost") % std::exchange(m_lostLines, 0);
 		Write({report, LOG_CRITICAL});
 	}
-}
-
-/// Whoever looks finds a line at once. But each takes a moment, and on a busy machine thousands take seconds.
-bool CLogger::MayWait()
-{
-	constexpr std::chrono::milliseconds MAX_WAIT{20}; // in a second
-	const std::scoped_lock lock(m_mutex);
-	return !m_isDiskSlow && (m_waited < MAX_WAIT || m_lostLines > 0 || m_pending.size() > MAX_PENDING / 2);
 }
 
 bool CLogger::WritePending()
@@ -243,7 +227,6 @@ const wxString& CLogger::TimeStamp()
 	const std::time_t now = std::time(nullptr);
 	if (now != m_stampTime || m_stamp.empty()) {
 		m_stampTime = now;
-		m_waited = {};
 		platform::FollowTimeZone();
 		m_stamp = wxDateTime(now).Format("%Y-%m-%d %H:%M:%S") + m_speaker + ": ";
 	}

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <chrono>
 #include <cstdint>
 #include <ctime>
 #include <functional>
@@ -56,7 +55,6 @@ private:
 	void Write(const Line& line);
 	void DoLine(const wxString& line, const LogOptions& options);
 	void FlushApplogBuffer();
-	[[nodiscard]] bool MayWait();
 	[[nodiscard]] bool WritePending();
 	void WaitForFile();
 	void KeepWithinLimit();
@@ -72,11 +70,9 @@ private:
 	wxString m_fileName;   ///< also while the file can't be opened
 	uint64_t m_limit = 0;  ///< bytes; 0 for none
 	std::function<void()> m_onNewFile;
-	std::string m_pending;                ///< bytes that the file hasn't taken yet; under the mutex
-	unsigned m_lostLines = 0;             ///< that found no room in m_pending
-	std::chrono::nanoseconds m_waited{0}; ///< for the file, in the second of m_stampTime
-	bool m_isDiskSlow = false;            ///< others needn't wait for it again
-	std::time_t m_stampTime = 0;          ///< the second that m_stamp shows
+	std::string m_pending;       ///< bytes that the file hasn't taken yet; under the mutex
+	unsigned m_lostLines = 0;    ///< that found no room in m_pending
+	std::time_t m_stampTime = 0; ///< the second that m_stamp shows
 	wxString m_stamp;
 	bool m_echo = false;
 	CSaver m_saver;

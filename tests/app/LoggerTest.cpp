@@ -169,7 +169,6 @@ TEST(Logger, LinesOfAllThreadsArriveOnceWholeAndInOrder)
 	}
 	threads.clear();
 	loop.RunPending();
-	logger.CloseLogfile();
 
 	std::map<char, int> next;
 	std::istringstream lines(Content(dir.File("logfile")));
@@ -178,20 +177,6 @@ TEST(Logger, LinesOfAllThreadsArriveOnceWholeAndInOrder)
 		EXPECT_EQ(text.substr(1), std::to_string(next[text[0]]++));
 	}
 	EXPECT_EQ(next, (std::map<char, int>{{'A', LINES}, {'B', LINES}, {'C', LINES}}));
-}
-
-TEST(Logger, ManyLinesAtOnceWaitNeitherForTheFileNorAreLost)
-{
-	constexpr std::size_t LINES = 20'000;
-	const TempDir dir;
-	{
-		CLogger logger;
-		ASSERT_TRUE(logger.OpenLogfile(dir.File("logfile")));
-		for (std::size_t i = 0; i < LINES; ++i) {
-			AddLogLine(wxString('x', 200));
-		}
-	}
-	EXPECT_EQ(std::ranges::count(ReadWholeFile(dir.File("logfile")), '\n'), LINES);
 }
 
 TEST(Logger, AFullDiskStopsNothing)
@@ -204,7 +189,6 @@ TEST(Logger, AFullDiskStopsNothing)
 	}
 	const TempDir dir;
 	ASSERT_TRUE(logger.OpenLogfile(dir.File("logfile")));
-	logger.CloseLogfile();
 	const std::string content = Content(dir.File("logfile"));
 	EXPECT_LT(content.size(), 1'100'000U);
 	EXPECT_TRUE(content.ends_with(" log lines were lost\n")) << content.substr(content.size() - 100);

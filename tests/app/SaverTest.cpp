@@ -2,6 +2,7 @@
 
 #include <future>
 #include <gtest/gtest.h>
+#include <unistd.h>
 #include <vector>
 
 namespace {
@@ -12,7 +13,11 @@ struct Saver : testing::Test {
 	/// A disk that answers when the test says so.
 	CSaver::Work Hanging(std::shared_future<bool> answer)
 	{
-		return [this, answer] { return saved.push_back(0), answer.get(); };
+		return [this, answer] {
+			saved.push_back(0);
+			hasBegun.set_value();
+			return answer.get();
+		};
 	}
 	CSaver::Work Saving(int content)
 	{
@@ -20,6 +25,7 @@ struct Saver : testing::Test {
 	}
 
 	std::vector<int> saved;
+	std::promise<void> hasBegun;
 	CSaver saver;
 };
 
@@ -30,6 +36,7 @@ TEST_F(Saver, ASlowDiskHoldsUpNobodyAndGetsTheNewestContent)
 	std::promise<bool> disk;
 	CSaver::patience = std::chrono::milliseconds(1);
 	EXPECT_TRUE(saver.Save(Hanging(disk.get_future())));
+	hasBegun.get_future().wait();
 	EXPECT_TRUE(saver.Save(Saving(1)));
 	EXPECT_TRUE(saver.Save(Saving(2)));
 	disk.set_value(true);
@@ -50,4 +57,14 @@ TEST_F(Saver, TellsALateFailureUntilASaveSucceeds)
 	EXPECT_FALSE(saver.Save([]() -> bool { throw std::bad_alloc(); }));
 	EXPECT_TRUE(saver.Save(Saving(1)));
 	EXPECT_FALSE(saver.HasFailed());
+}
+
+TEST_F(Saver, WorksThatComeOneAfterTheOtherHaveOneThread)
+{
+	std::vector<pid_t> threads;
+	for (int i = 0; i < 2; ++i) {
+		EXPECT_TRUE(saver.Save([&] { return threads.push_back(gettid()), true; }));
+	}
+	EXPECT_EQ(threads[0], threads[1]);
+	EXPECT_NE(threads[0], gettid());
 }
