@@ -118,7 +118,7 @@ void CLogger::Reopen()
 		return;
 	}
 	WriteWaiting();
-	WaitForFile();
+	(void)m_saver.Wait(CSaver::ENDLESS);
 	if (const std::error_code error = GoOn(platform::File::Mode::Append)) {
 		AddLogLine(CFormat("Cannot write the log file %s: %s") % m_fileName % ErrorText(error), LOG_CRITICAL);
 	}
@@ -146,7 +146,7 @@ bool CLogger::OpenLogfile(const wxString& path)
 void CLogger::CloseLogfile()
 {
 	WriteWaiting();
-	WaitForFile();
+	(void)m_saver.Wait(CSaver::ENDLESS);
 	m_file.Close();
 	m_fileName.clear();
 }
@@ -191,12 +191,12 @@ void CLogger::DoLine(const wxString& line, const LogOptions& options)
 
 void CLogger::FlushApplogBuffer()
 {
-	const bool isBehind = m_saver.IsRunning(); // its disk is slow, and others needn't wait for it again
-	if (!isBehind && (m_fileName.empty() || (!m_file.IsOpen() && GoOn(platform::File::Mode::Append)))) {
+	const bool isWriting = m_saver.IsRunning(); // still, and it goes on with what has come
+	if (!isWriting && (m_fileName.empty() || (!m_file.IsOpen() && GoOn(platform::File::Mode::Append)))) {
 		return;
 	}
 	m_saver.Start([this] { return WritePending(); });
-	if (!isBehind && m_saver.Wait() && m_lostLines > 0) {
+	if (m_saver.Wait() && !m_saver.IsRunning() && m_lostLines > 0) {
 		const wxString report = CFormat("%u log lines were lost") % std::exchange(m_lostLines, 0);
 		Write({report, LOG_CRITICAL});
 	}
@@ -213,13 +213,6 @@ bool CLogger::WritePending()
 	lock.lock();
 	m_pending.erase(0, written);
 	return !error;
-}
-
-void CLogger::WaitForFile()
-{
-	while (m_saver.IsRunning()) {
-		(void)m_saver.Wait();
-	}
 }
 
 const wxString& CLogger::TimeStamp()

@@ -56,7 +56,6 @@ private:
 	void DoLine(const wxString& line, const LogOptions& options);
 	void FlushApplogBuffer();
 	[[nodiscard]] bool WritePending();
-	void WaitForFile();
 	void KeepWithinLimit();
 	std::error_code GoOn(platform::File::Mode mode);
 	[[nodiscard]] const wxString& TimeStamp();

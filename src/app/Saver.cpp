@@ -22,10 +22,12 @@ void CSaver::Start(Work work)
 	}
 }
 
-bool CSaver::Wait()
+bool CSaver::Wait(std::chrono::milliseconds longest)
 {
 	std::unique_lock lock(m_mutex);
-	return !m_end.wait_for(lock, patience, [this] { return !m_isRunning; }) || !m_hasFailed;
+	const auto rest = m_isLate && longest != ENDLESS ? std::chrono::milliseconds(0) : longest;
+	m_isLate = !m_end.wait_for(lock, rest, [this] { return !m_isRunning; });
+	return m_isLate || !m_hasFailed;
 }
 
 bool CSaver::Save(Work work)
@@ -65,6 +67,6 @@ void CSaver::DoAll(std::unique_lock<std::mutex>& lock)
 		lock.lock();
 		m_hasFailed = !isSaved;
 	}
-	m_isRunning = false;
+	m_isRunning = m_isLate = false;
 	m_end.notify_all();
 }

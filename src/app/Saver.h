@@ -16,9 +16,10 @@ public:
 
 	/// Has it done soon. One that still waits gives way to it, since the newer one knows more.
 	void Start(Work work);
-	/// Whether the last work has succeeded. True also when it takes longer than `patience`: what becomes of
-	/// it is told by HasFailed, and by the work itself.
-	[[nodiscard]] bool Wait();
+	/// Whether the last work has succeeded. True also when it takes longer: what becomes of it is told by
+	/// HasFailed, and by the work itself. Once it was too long, nobody waits again until the disk has
+	/// answered.
+	[[nodiscard]] bool Wait(std::chrono::milliseconds longest = patience);
 	[[nodiscard]] bool Save(Work work);
 	/// The last one that has ended. Its changes are still to be saved.
 	[[nodiscard]] bool HasFailed();
@@ -36,6 +37,7 @@ private:
 	std::mutex m_mutex; ///< for all that follows
 	Work m_next;
 	bool m_isRunning = false;
+	bool m_isLate = false; ///< somebody has waited for it in vain
 	bool m_hasFailed = false;
 	bool m_hasThread = false; ///< which takes further works
 	std::condition_variable_any m_wake;

@@ -31,18 +31,20 @@ struct Saver : testing::Test {
 
 } // namespace
 
-TEST_F(Saver, ASlowDiskHoldsUpNobodyAndGetsTheNewestContent)
+TEST_F(Saver, ASlowDiskHoldsUpNobodyTwiceAndGetsTheNewestContent)
 {
 	std::promise<bool> disk;
-	CSaver::patience = std::chrono::milliseconds(1);
+	CSaver::patience = std::chrono::milliseconds(100);
 	EXPECT_TRUE(saver.Save(Hanging(disk.get_future())));
 	hasBegun.get_future().wait();
-	EXPECT_TRUE(saver.Save(Saving(1)));
-	EXPECT_TRUE(saver.Save(Saving(2)));
+	const auto start = std::chrono::steady_clock::now();
+	for (int content = 1; content <= 100; ++content) {
+		EXPECT_TRUE(saver.Save(Saving(content)));
+	}
+	EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
 	disk.set_value(true);
-	CSaver::patience = CSaver::ENDLESS;
-	EXPECT_TRUE(saver.Wait());
-	EXPECT_EQ(saved, std::vector({0, 2}));
+	EXPECT_TRUE(saver.Wait(CSaver::ENDLESS));
+	EXPECT_EQ(saved, std::vector({0, 100}));
 }
 
 TEST_F(Saver, TellsALateFailureUntilASaveSucceeds)

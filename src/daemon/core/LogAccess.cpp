@@ -15,7 +15,7 @@ namespace {
 std::error_code ReadTail(const wxString& path, std::size_t maxBytes, std::string& tail, bool& isWholeFile)
 {
 	platform::File file;
-	std::error_code error = file.Open(ToNativePath(path), platform::File::Mode::Read);
+	std::error_code error = file.Open(ToNativePath(path), platform::File::Mode::ReadQuietly);
 	if (error) {
 		return error;
 	}

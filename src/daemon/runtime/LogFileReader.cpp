@@ -13,7 +13,7 @@ CLogFileReader::CLogFileReader(const wxString& path) : m_path(ToNativePath(path)
 
 void CLogFileReader::Reset()
 {
-	static_cast<void>(m_file.Open(m_path, platform::File::Mode::Read)); // else ReadBlock tries again
+	static_cast<void>(m_file.Open(m_path, platform::File::Mode::ReadQuietly)); // else ReadBlock tries again
 	m_hasSuccessor = false;
 	GoTo(0);
 	Commit();
@@ -84,7 +84,7 @@ bool CLogFileReader::ReadBlock()
 	m_buffer.erase(0, std::exchange(m_next, 0));
 	std::array<char, 4096> block{};
 	std::size_t count = 0;
-	if ((!m_file.IsOpen() && m_file.Open(m_path, platform::File::Mode::Read)) ||
+	if ((!m_file.IsOpen() && m_file.Open(m_path, platform::File::Mode::ReadQuietly)) ||
 	    m_file.Read(block.data(), block.size(), count)) {
 		return false;
 	}

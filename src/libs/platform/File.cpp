@@ -27,6 +27,8 @@ int FlagsOf(File::Mode mode)
 		return O_WRONLY | O_CREAT | O_APPEND | O_TRUNC;
 	case File::Mode::WriteNew:
 		return O_WRONLY | O_CREAT | O_EXCL;
+	case File::Mode::ReadQuietly:
+		return O_RDONLY | O_NOATIME;
 	case File::Mode::Read:
 		break;
 	}
@@ -45,6 +47,9 @@ std::error_code File::Open(const std::string& path, Mode mode, int access)
 	Descriptor opened(openWith(O_NONBLOCK));
 	if (!opened.IsOpen() && errno == EWOULDBLOCK) { // a file server has it, and gives it back when asked
 		opened = Descriptor(openWith(0));
+	}
+	if (!opened.IsOpen() && errno == EPERM && mode == Mode::ReadQuietly) { // somebody else owns it
+		return Open(path, Mode::Read);
 	}
 	if (!opened.IsOpen()) {
 		return LastError();

@@ -18,11 +18,12 @@ class File {
 public:
 	enum class Mode {
 		Read,
-		Write,     ///< created or emptied
-		ReadWrite, ///< must exist
-		Append,    ///< created when missing; each write goes to the end, also when others have cut the file
-		AppendNew, ///< the same, but emptied first
-		WriteNew,  ///< must not exist
+		ReadQuietly, ///< leaves the time of the last access, which a busy disk may be slow to take
+		Write,       ///< created or emptied
+		ReadWrite,   ///< must exist
+		Append,      ///< created when missing; each write goes to the end, also when others have cut the file
+		AppendNew,   ///< the same, but emptied first
+		WriteNew,    ///< must not exist
 	};
 
 	/// Refuses a directory and a pipe in every mode. A file that is open already is closed first.

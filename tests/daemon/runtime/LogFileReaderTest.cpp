@@ -1,5 +1,8 @@
+#include <array>
+#include <fcntl.h>
 #include <filesystem>
 #include <fstream>
+#include <sys/stat.h>
 
 #include <gtest/gtest.h>
 
@@ -55,6 +58,20 @@ TEST(LogFileReader, GoesOnInTheNextFileWhenItHasReadThisOne)
 	EXPECT_EQ(AllLines(reader), "");
 	WriteWholeFile(file, " four\n");
 	EXPECT_EQ(AllLines(reader), " four\n");
+}
+
+TEST(LogFileReader, HasTheDiskWriteNothing)
+{
+	const TempDir dir;
+	const std::string file = dir.File("logfile");
+	WriteWholeFile(file, " one\n");
+	constexpr std::array<timespec, 2> TIMES{{{1, 0}, {2, 0}}}; // last read before the last change
+	ASSERT_EQ(utimensat(AT_FDCWD, file.c_str(), TIMES.data(), 0), 0);
+	CLogFileReader reader(wxString::FromUTF8(file));
+	EXPECT_EQ(AllLines(reader), " one\n");
+	struct stat status {};
+	ASSERT_EQ(stat(file.c_str(), &status), 0);
+	EXPECT_EQ(status.st_atime, 1);
 }
 
 TEST(LogFileReader, GoesOnInAFileThatOthersHaveEmptied)
