@@ -58,6 +58,7 @@ void CtarvoAppCommon::AddLinksFromFile(const CLinkHandover::Receiver& receiver)
 
 void CtarvoAppCommon::GiveUpPlace()
 {
+	CSaver::patience = CSaver::ENDLESS;
 	m_config->Flush();
 	m_config->GiveUp();
 	m_handover.reset();

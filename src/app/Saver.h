@@ -28,6 +28,7 @@ public:
 	/// Of whoever waits for a save. While a program starts and ends there is time for all of them; in between
 	/// others want something from its main thread.
 	static constexpr std::chrono::milliseconds ENDLESS = std::chrono::hours(24);
+	static constexpr std::chrono::milliseconds A_MOMENT{200};
 	static inline std::chrono::milliseconds patience = ENDLESS;
 
 private:

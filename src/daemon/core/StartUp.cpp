@@ -102,7 +102,7 @@ bool CtarvoApp::OnInit()
 	InitNetwork();
 	m_network->throttler->StartThread();
 	m_runState = RUN_STATE_RUNNING;
-	CSaver::patience = std::chrono::milliseconds(200);
+	CSaver::patience = CSaver::A_MOMENT;
 	StartWebServer();
 	return true;
 }

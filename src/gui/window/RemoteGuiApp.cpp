@@ -305,6 +305,7 @@ void CtarvoRemoteGuiApp::OnLoginFailed(const wxString& cause)
 
 void CtarvoRemoteGuiApp::OpenMainWindow()
 {
+	CSaver::patience = CSaver::A_MOMENT;
 	LogVersion();
 	m_tarvodlg = new CtarvoDlg(*m_mirror, m_commandLine.geometry, [this] { ShutDown(); });
 	m_tarvodlg->SetOwnTitle(m_commandLine.title);
@@ -387,6 +388,7 @@ void CtarvoRemoteGuiApp::ShutDown()
 	if (std::exchange(m_isEnding, true)) {
 		return;
 	}
+	CSaver::patience = CSaver::ENDLESS;
 	CPreferences::SavePreferences();
 	m_logger.SetViewer({});
 	if (m_connect) {
