@@ -78,6 +78,7 @@ void DownloadSide::OnDisconnected()
 			m_aboutFile.lastAsked.reset();
 		}
 	} else if (m_downloadState == DS_CONNECTING && CountVainCall()) {
+		SetPartStatus({m_partStatus.size(), false}); // else nobody would look for others until he is given up
 		AskLater(transfers.Now());
 	} else if (m_downloadState == DS_ASKING ||
 	           (m_downloadState == DS_CONNECTING && m_client.GetSocket() != nullptr)) {

@@ -325,6 +325,25 @@ TEST_F(Source, WhomWeCouldNotReachIsAskedAsSoonAsHeComesHimself)
 	EXPECT_FALSE(client->Download().GetLastAskedTime());
 }
 
+TEST_F(Source, WhoHasAllButCanNoLongerBeReachedKeepsUsFromLookingForNobody)
+{
+	const SharedContent content(700'000);
+	CPartFile& file = Download(content);
+	ScriptedSource giver(i2p, content);
+	const CClientRef client = giver.Offer(peer, file);
+	giver.AnswerQuestions();
+	ASSERT_TRUE(HasState(client, DS_ONQUEUE));
+	EXPECT_TRUE(file.IsSupplied());
+	giver.Disconnect();
+	ASSERT_TRUE(i2p.loop.RunUntil([&] { return client->GetSocket() == nullptr; }));
+	EXPECT_TRUE(file.IsSupplied()) << "he may keep us in his queue";
+	EXPECT_TRUE(client->Download().AskForDownload());
+	giver.Accept();
+	giver.Disconnect();
+	ASSERT_TRUE(HasState(client, DS_TOOMANYCONNS));
+	EXPECT_FALSE(file.IsSupplied());
+}
+
 TEST_F(Source, WhomWeHaveGivenUpIsASourceAgainAsSoonAsHeComesHimself)
 {
 	const SharedContent content(700'000);
