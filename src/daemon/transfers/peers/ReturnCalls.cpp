@@ -20,7 +20,7 @@ namespace {
 constexpr std::size_t MOST_PEERS = 50;
 /// Connections end one after another when the network is lost. It is unlikely that we look just then.
 constexpr std::chrono::seconds LOOK_INTERVAL{30};
-/// Later their routers find us by themselves.
+/// So long their routers look for us where we were. Later they find us by themselves.
 constexpr std::chrono::minutes WORTH_A_CALL{10};
 /// Some seconds pass until routers find who has just come. When a peer comes at the same moment and each
 /// looks for the other one at once, both find the old place, and reach nobody there until their routers
@@ -57,10 +57,15 @@ CReturnCalls::CReturnCalls(CTransfers& transfers)
 	if (age < WORTH_A_CALL && file.Open(m_file, CTextFile::read)) {
 		m_knownAs = CI2PAddress::FromDestinationText(file.GetNextLine().utf8_string());
 		for (const wxString& line : file.ReadLines(TextReadAll)) {
-			m_peers.push_back(FromLine(line));
+			m_peers.push_back({.place = FromLine(line)});
 		}
-		std::erase_if(m_peers, [](const NamedSource& peer) { return !peer.dest.IsValid(); });
+		std::erase_if(m_peers, [](const Peer& peer) { return !peer.place.dest.IsValid(); });
 	}
+}
+
+bool CReturnCalls::IsAmong(const std::vector<Peer>& peers, const CI2PAddress& dest)
+{
+	return std::ranges::any_of(peers, [&](const Peer& peer) { return peer.place.dest == dest; });
 }
 
 /// Under a new destination a call would help nobody, and tell them who had the old one.
@@ -69,7 +74,11 @@ void CReturnCalls::Start()
 	if (m_knownAs != m_transfers.network.own.streamDest) {
 		m_peers.clear();
 	}
-	m_toCall = m_peers;
+	m_toCall.clear();
+	for (Peer& peer : m_peers) {
+		m_toCall.push_back(peer.place);
+		peer.lastSeen = m_transfers.Now(); // the call shows him a way that may end soon, too
+	}
 	m_firstCall = m_transfers.Now() + TIME_TO_BE_FOUND;
 }
 
@@ -105,31 +114,34 @@ bool CReturnCalls::HasNewReceiver() const
 {
 	const std::vector<CClientRef>& receivers = m_transfers.uploadqueue->GetUploadingList();
 	return std::ranges::any_of(receivers | std::views::take(MOST_PEERS), [this](const CClientRef& client) {
-		return !client->HasLowID() &&
-		       std::ranges::find(m_peers, client->GetConnectDest(), &NamedSource::dest) == m_peers.end();
+		return !client->HasLowID() && !IsAmong(m_peers, client->GetConnectDest());
 	});
 }
 
+/// Those who are here come first. Whoever has just got his file may soon want another one.
 void CReturnCalls::Remember(std::chrono::milliseconds now)
 {
-	std::vector<NamedSource> peers;
+	std::vector<Peer> peers;
 	const CUploadQueue& queue = *m_transfers.uploadqueue;
 	for (const std::vector<CClientRef>* list : {&queue.GetUploadingList(), &queue.GetWaitingList()}) {
 		for (const CClientRef& client : *list) {
 			if (!client->HasLowID() && peers.size() < MOST_PEERS) {
-				peers.push_back(client->AsSource());
+				peers.push_back({.place = client->AsSource(), .lastSeen = now});
 			}
 		}
 	}
-	if (!peers.empty()) {
+	for (const Peer& earlier : m_peers) {
+		if (peers.size() < MOST_PEERS && now - earlier.lastSeen <= WORTH_A_CALL &&
+		    !IsAmong(peers, earlier.place.dest)) {
+			peers.push_back(earlier);
+		}
+	}
+	m_peers = std::move(peers);
+	if (!m_peers.empty()) {
 		if (const CI2PAddress& own = m_transfers.network.own.streamDest; own.IsValid()) {
 			m_knownAs = own; // else the network is down, and they wait for us there
 		}
-		m_peers = std::move(peers);
-		m_lastSeen = now;
 		Save();
-	} else if (now - m_lastSeen > WORTH_A_CALL) {
-		m_peers.clear();
 	}
 }
 
@@ -137,8 +149,8 @@ void CReturnCalls::Remember(std::chrono::milliseconds now)
 void CReturnCalls::Save() const
 {
 	std::string lines = m_knownAs.GetDestinationText() + "\n";
-	for (const NamedSource& peer : m_peers) {
-		lines += ToLine(peer).utf8_string() + "\n";
+	for (const Peer& peer : m_peers) {
+		lines += ToLine(peer.place).utf8_string() + "\n";
 	}
 	// whole or not at all: the next run may begin after a kill
 	(void)platform::ReplaceShortLivedFile(m_file.GetNative(), lines);

@@ -8,7 +8,7 @@
 
 class CTransfers;
 
-/// Calls those who were getting files from us, or waited for them, when we come back into the I2P network.
+/// Calls those who got files from us lately, or waited for them, when we come back into the I2P network.
 /// For up to ten minutes their routers look for us where we were before; a call from our side shows them the
 /// new way. Main thread only.
 class CReturnCalls {
@@ -24,6 +24,12 @@ public:
 	void Remember();
 
 private:
+	struct Peer {
+		NamedSource place;
+		std::chrono::milliseconds lastSeen{0}; ///< when he last was in our queue, or we have called him
+	};
+
+	[[nodiscard]] static bool IsAmong(const std::vector<Peer>& peers, const CI2PAddress& dest);
 	void Remember(std::chrono::milliseconds now);
 	[[nodiscard]] bool HasNewReceiver() const;
 	void Save() const;
@@ -31,10 +37,9 @@ private:
 
 	CTransfers& m_transfers;
 	CPath m_file;
-	CI2PAddress m_knownAs;            ///< where they had our files from
-	std::vector<NamedSource> m_peers; ///< as they were the last time when there were any
+	CI2PAddress m_knownAs; ///< where they had our files from
+	std::vector<Peer> m_peers;
 	std::vector<NamedSource> m_toCall;
 	std::chrono::milliseconds m_firstCall{0};
 	std::chrono::milliseconds m_nextLook{0};
-	std::chrono::milliseconds m_lastSeen{0}; ///< when there were any
 };

@@ -35,6 +35,35 @@ TEST(ReturnCalls, WhoGetsAFileIsCalledWhenTheDaemonIsBack)
 	EXPECT_GT(peer.WaitFor(OP_HELLO).size(), 100U);
 }
 
+TEST(ReturnCalls, WhoHasLeftAMomentAgoIsRememberedBesideOthersForTenMinutes)
+{
+	SharingDaemon daemon;
+	CTransfers& transfers = daemon.peer.transfers;
+	daemon.peer.node.network.endpoints.m_networkReady = true;
+	const CKnownFile& file = daemon.Share("song", "data");
+	const auto isRemembered = [&](const ScriptedDownloader& peer) {
+		const std::string known = ReadWholeFile(transfers.configDir.utf8_string() + "lastpeers.dat");
+		return known.find(peer.GetDest().GetDestinationText()) != std::string::npos;
+	};
+	ScriptedDownloader first(daemon, 1);
+	first.Ask(OP_STARTUPLOADREQ, file);
+	ASSERT_TRUE(daemon.i2p.loop.RunUntil([&] { return daemon.Queue().HasUploadSlot(first.AtDaemon()); }));
+	const std::chrono::milliseconds start = transfers.Now();
+	transfers.returncalls->Process(start);
+	first.Disconnect();
+	ASSERT_TRUE(daemon.i2p.loop.RunUntil([&] { return daemon.Queue().GetUploadingList().empty(); }));
+
+	ScriptedDownloader second(daemon, 2);
+	second.Ask(OP_STARTUPLOADREQ, file);
+	ASSERT_TRUE(daemon.i2p.loop.RunUntil([&] { return daemon.Queue().HasUploadSlot(second.AtDaemon()); }));
+	transfers.returncalls->Process(start + std::chrono::minutes(9));
+	EXPECT_TRUE(isRemembered(second));
+	EXPECT_TRUE(isRemembered(first)) << "he may want another file, and looks for us where we were";
+	transfers.returncalls->Process(start + std::chrono::minutes(11));
+	EXPECT_TRUE(isRemembered(second));
+	EXPECT_FALSE(isRemembered(first));
+}
+
 TEST(ReturnCalls, WhoGetsASlotIsRememberedAtOnce)
 {
 	SharingDaemon daemon;
