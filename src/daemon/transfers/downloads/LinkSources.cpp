@@ -147,6 +147,13 @@ void CLinkSources::OnAbsent(const CI2PAddress& dest)
 	}
 }
 
+bool CLinkSources::IsNamed(const CMD4Hash& file, const CI2PAddress& dest) const
+{
+	return std::ranges::any_of(m_sources, [&, text = dest.GetText()](const Source& source) {
+		return source.file == file && (source.dest == dest || source.entry.address == text);
+	});
+}
+
 /// Links name their sources by destinations, or by names that the router may know. Nobody else is asked.
 void CLinkSources::TryDue()
 {

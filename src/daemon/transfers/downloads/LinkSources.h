@@ -28,6 +28,8 @@ public:
 	void TryAgainSoon();
 	/// The router finds nobody there, so calls are a burden to nobody.
 	void OnAbsent(const CI2PAddress& dest);
+	/// The user's link to this file says that he has it.
+	[[nodiscard]] bool IsNamed(const CMD4Hash& file, const CI2PAddress& dest) const;
 
 private:
 	struct Source {

@@ -182,7 +182,9 @@ bool DownloadSide::CountLoss()
 {
 	const bool hasLostOthers =
 	    std::ranges::any_of(m_otherFiles, [](const auto& entry) { return entry.second.losses > 0; });
-	const bool isNamedByUser = m_client.GetSourceFrom() == SourceOrigin::Link;
+	const CLinkSources& links = m_client.GetTransfers().downloadqueue->linkSources;
+	const bool isNamedByUser = m_client.GetSourceFrom() == SourceOrigin::Link ||
+	                           links.IsNamed(m_reqfile->GetFileHash(), m_client.GetDest());
 	if (m_partStatus.size() == 0 && m_aboutFile.losses == 0 && !hasLostOthers && !isNamedByUser) {
 		return false;
 	}

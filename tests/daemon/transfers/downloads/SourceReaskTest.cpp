@@ -102,6 +102,16 @@ TEST_F(SourceReask, WhomALinkNamesHasTimeToFindTheFileAlsoBeforeOurFirstQuestion
 	EXPECT_EQ(named->Download().GetAskPause(), std::chrono::minutes(1));
 }
 
+TEST_F(SourceReask, WhomALinkNamesHasThatTimeAlsoWhenHeIsASourceOfOthers)
+{
+	CPartFile& second = Download(SharedContent(700'001));
+	Queue().linkSources.Add(CED2KFileLink("ed2k://|file|second|700001|" + second.GetFileHash().Encode() +
+	                                      "|/|sources," + other.GetDest().GetText() + "|/"));
+	ASSERT_TRUE(side.SwapToAnotherFile({.target = &second}));
+	side.OnFileNotFound(second);
+	EXPECT_FALSE(second.Sources().IsDead(*source));
+}
+
 TEST_F(SourceReask, AmongFewAnotherDownloaderIsSoonAskedWhatHeHasByNow)
 {
 	peer.node.network.endpoints.m_networkReady = true;
