@@ -73,6 +73,9 @@ bool CBlockTransfer::ShareSlowBlocks(const BitVector& offered, milliseconds now)
 {
 	constexpr std::chrono::seconds SILENCE{20};
 	constexpr std::chrono::seconds SOON{60};
+	/// For a corrupt part, which only one sends: whoever gets it after him may spoil it again. Through a slot
+	/// of the usual 2 kB/s a block takes 90 seconds.
+	constexpr std::chrono::seconds SOON_ALONE{120};
 	if (now - m_fileRate.GetStart() <= SILENCE) {
 		return true; // nobody is fast from the first moment on
 	}
@@ -86,7 +89,7 @@ bool CBlockTransfer::ShareSlowBlocks(const BitVector& offered, milliseconds now)
 			continue;
 		}
 		if (GetFile()->GetParts().IsCorrupt(PartOf(block.range.start))) {
-			if (rest > rate * SOON.count()) {
+			if (rest > rate * SOON_ALONE.count()) {
 				return false;
 			}
 		} else if (missing > rate * SOON.count()) {

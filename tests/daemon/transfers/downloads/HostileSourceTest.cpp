@@ -279,6 +279,28 @@ TEST_F(HostileSource, WhoSendsLittleInEachOfHisShortSlotsDoesNotKeepACorruptPart
 	EXPECT_TRUE(IsDelivered(liar.file, liar.content));
 }
 
+TEST_F(HostileSource, TakesNoCorruptPartFromWhoeverSendsItThroughAUsualSlot)
+{
+	Transfer liar(*this, 400'000);
+	const SharedContent garbage = Garbage(liar.content);
+	for (const ByteRange& block : liar.source.WaitForBlocks()) {
+		liar.source.SendData(block.start, AsBytes(garbage.bytes).subspan(block.start, block.GetLength()));
+	}
+	ASSERT_TRUE(IsCorrupt());
+	ScriptedSource honest(i2p, liar.content);
+	ScriptedSource nextLiar(i2p, garbage);
+	const CClientRef honestThere = Begin(honest, liar.file);
+	const CClientRef nextLiarThere = Wait(nextLiar, liar.file);
+	nextLiar.GiveSlot();
+	EXPECT_EQ(nextLiar.WaitFor(OP_CANCELTRANSFER), "") << "nothing is left for him";
+	for (uint64_t sent = 0; sent < 100'000; sent += 10'000) {
+		honest.SendBlock({sent, sent + 9'999});
+		ASSERT_TRUE(HasHeard(honestThere, honest));
+		TickSeconds(5);
+		ASSERT_EQ(honestThere->Download().GetDownloadState(), DS_DOWNLOADING) << sent;
+	}
+}
+
 TEST_F(HostileSource, WhoOwesTheHashesKeepsNobodyFromFindingAWrongBlock)
 {
 	const SharedContent content(PARTSIZE + 100'000);
