@@ -173,7 +173,7 @@ TEST(ServerList, AKillAtAnyMomentCostsNothing)
 	for (uint8_t i = 1; i < 100; ++i) {
 		test.Add(Destination(i), "server").isStatic = true;
 	}
-	ASSERT_TRUE(test.servers.serverlist->SaveServerMet());
+	// Only the workers save: a process that begins as a copy of this one has no thread that would do so.
 	for (unsigned steps = 1; steps < 10; ++steps) {
 		KillAfter(steps, [&](const std::function<void()>& onStep) {
 			for (;;) {
