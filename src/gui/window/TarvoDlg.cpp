@@ -65,6 +65,29 @@ wxWindow* FindList(const wxWindow& window)
 	return nullptr;
 }
 
+/// The links in a text, however they stand there: in a table, in a sentence, in the source of a page. The
+/// daemon takes one at a time. Lines without any stay whole, as it says what is wrong with them.
+std::vector<wxString> FindLinks(const wxString& text)
+{
+	std::vector<wxString> links;
+	for (CSeparatorTokenizer lines(text, '\n'); lines.HasMore();) {
+		wxString line = lines.GetNextTrimmed();
+		for (const char* start : {"ed2k://|", "ed2k://%7C", "magnet:?"}) {
+			line.Replace(start, wxString("\n") + start);
+		}
+		CSeparatorTokenizer pieces(line, '\n');
+		if (line.Contains("\n")) {
+			pieces.GetNextToken(); // what stands before the first one
+		}
+		while (pieces.HasMore()) {
+			if (const wxString link = pieces.GetNextTrimmed(); !link.empty()) {
+				links.push_back(link);
+			}
+		}
+	}
+	return links;
+}
+
 bool HasOpenDialog()
 {
 	for (wxWindow* window : wxTopLevelWindows) {
@@ -331,16 +354,7 @@ void CtarvoDlg::OnCommitFastLinks()
 		return;
 	}
 	auto& field = *static_cast<wxTextCtrl*>(FindWindow(IDW_FAST_LINKS));
-	wxString text = field.GetValue();
-	for (const char* start : {"ed2k://|", "magnet:?"}) { // the daemon takes one in each line
-		text.Replace(wxString(" ") + start, wxString("\n") + start);
-	}
-	std::vector<wxString> links;
-	for (CSeparatorTokenizer lines(text, '\n'); lines.HasMore();) {
-		if (const wxString link = lines.GetNextTrimmed(); !link.empty()) {
-			links.push_back(link);
-		}
-	}
+	const std::vector<wxString> links = FindLinks(field.GetValue());
 	if (links.size() > MAX_UNASKED &&
 	    wxMessageBox(CFormat(_("These are %u links. Do you want to download all of them?")) % links.size(),
 	        _("WARNING"), wxYES_NO | wxNO_DEFAULT | wxICON_QUESTION, this) != wxYES) {

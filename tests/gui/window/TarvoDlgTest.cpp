@@ -332,12 +332,17 @@ TEST_F(TarvoDlg, LinksGoToTheDaemonLineByLineForTheCategoryThatIsShown)
 	EXPECT_TRUE(GetControl<wxTextCtrl>(*window, IDW_FAST_LINKS).IsEmpty());
 }
 
-TEST_F(TarvoDlg, OfSeveralLinksInOneLineNoneIsLost)
+TEST_F(TarvoDlg, LinksAreFoundHoweverAWebPageHasThem)
 {
-	TypeInto(*window, IDW_FAST_LINKS, "ed2k://|file|a b|1|2|/ ed2k://|file|c|1|3|/ magnet:?dn=d");
-	PressButton(*window, IDW_COMMIT_LINKS);
-	EXPECT_EQ(core.GetWaiting().size(), 3);
-	EXPECT_EQ(Describe(core.TakeLast().GetChildren()), "0000='magnet:?dn=d'{030f=0}");
+	const wxString one = "ed2k://|file|a b|1|2|/";
+	const wxString two = "magnet:?dn=d";
+	for (const wxString& text : {one + " " + two, one + two, "Name\t" + one + "\nOther\t" + two,
+	         "<a href=\"" + one + "\">a</a><a href=\"" + two, "ed2k://%7Cfile%7Ca%7C1%7C2%7C/" + two}) {
+		TypeInto(*window, IDW_FAST_LINKS, text);
+		PressButton(*window, IDW_COMMIT_LINKS);
+		EXPECT_EQ(core.GetWaiting().size(), 2) << text; // nothing around them
+		EXPECT_EQ(Describe(core.TakeLast().GetChildren()), "0000='magnet:?dn=d'{030f=0}") << text;
+	}
 }
 
 TEST_F(TarvoDlg, ThousandsOfLinksAreNotAddedByOneCarelessPaste)
