@@ -69,13 +69,9 @@ void CBlockTransfer::Stop()
 	m_rate.Start(m_client.GetTransfers().Now());
 }
 
-bool CBlockTransfer::ShareSlowBlocks(const BitVector& offered, milliseconds now)
+bool CBlockTransfer::ShareSlowBlocks(const PartPatience& patience, milliseconds now)
 {
 	constexpr std::chrono::seconds SILENCE{20};
-	constexpr std::chrono::seconds SOON{60};
-	/// For a corrupt part, which only one sends: whoever gets it after him may spoil it again. Through a slot
-	/// of the usual 2 kB/s a block takes 90 seconds.
-	constexpr std::chrono::seconds SOON_ALONE{120};
 	if (now - m_fileRate.GetStart() <= SILENCE) {
 		return true; // nobody is fast from the first moment on
 	}
@@ -85,14 +81,16 @@ bool CBlockTransfer::ShareSlowBlocks(const BitVector& offered, milliseconds now)
 	for (PendingBlock& block : m_pendingBlocks) {
 		const auto rest = static_cast<double>(block.range.end + 1 - block.next);
 		missing += rest;
-		if (!offered.get(PartOf(block.range.start))) {
+		const uint16_t part = PartOf(block.range.start);
+		if (patience[part].count() == 0) {
 			continue;
 		}
-		if (GetFile()->GetParts().IsCorrupt(PartOf(block.range.start))) {
-			if (rest > rate * SOON_ALONE.count()) {
+		const double soon = rate * std::chrono::duration<double>(patience[part]).count();
+		if (GetFile()->GetParts().IsCorrupt(part)) {
+			if (rest > soon) {
 				return false;
 			}
-		} else if (missing > rate * SOON.count()) {
+		} else if (missing > soon) {
 			Share(block);
 		}
 	}

@@ -11,12 +11,15 @@
 #include "daemon/transfers/downloads/TransferRate.h"
 #include "data/GapList.h"
 
-class BitVector;
 class CBlockUnpacker;
 class CPartFile;
 class CUpDownClient;
 struct PackedData;
 struct PlainData;
+
+/// For each part how long a block of it may take before others are asked, who have it and nothing else to do;
+/// 0 when there is nobody.
+using PartPatience = std::vector<std::chrono::seconds>;
 
 /// The file data of one source: asks him for blocks while we have a slot there, and takes what comes.
 class CBlockTransfer {
@@ -30,8 +33,7 @@ public:
 	void Stop();
 	/// Others may be asked, too, for the blocks that he won't have sent soon. False when he holds up a
 	/// corrupt part, which comes from one source at a time.
-	/// @param offered the parts that they have
-	[[nodiscard]] bool ShareSlowBlocks(const BitVector& offered, std::chrono::milliseconds now);
+	[[nodiscard]] bool ShareSlowBlocks(const PartPatience& patience, std::chrono::milliseconds now);
 	/// He has had his chance: the corrupt parts that he was asked for are left to others.
 	void LeaveCorruptParts(std::chrono::milliseconds now) const;
 	/// Asks for as many blocks as he should have before him. Without a free one, the transfer ends.

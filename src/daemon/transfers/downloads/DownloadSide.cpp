@@ -335,10 +335,10 @@ void DownloadSide::WatchTransfer()
 	}
 }
 
-void DownloadSide::ShareSlowBlocks(const PartStatus& offered)
+void DownloadSide::ShareSlowBlocks(const PartPatience& patience)
 {
 	const std::chrono::milliseconds now = m_client.GetTransfers().Now();
-	if (m_downloadState == DS_DOWNLOADING && !m_transfer.ShareSlowBlocks(offered, now)) {
+	if (m_downloadState == DS_DOWNLOADING && !m_transfer.ShareSlowBlocks(patience, now)) {
 		m_transfer.LeaveCorruptParts(now);
 		CancelTransfer(DS_ONQUEUE);
 	}

@@ -117,8 +117,7 @@ public:
 	/// The same for now: he is asked again as soon as the download runs.
 	void SuspendTransfer();
 	/// Others have nothing to do: they may be asked for the blocks, too, that this one won't have sent soon.
-	/// @param offered the parts that they have
-	void ShareSlowBlocks(const PartStatus& offered);
+	void ShareSlowBlocks(const PartPatience& patience);
 	/// Asks for the hashes of the parts when they are needed, else for a slot.
 	void AskForSlot();
 	/// Waits for a slot in his queue.

@@ -81,6 +81,8 @@ public:
 	/// What he has sent of the file was right.
 	/// @param enough bytes for his word to have weight: a liar may give a few under each of many names
 	void OnGift(const CI2PAddress& giver, uint64_t bytes, uint64_t enough);
+	/// Some of the file that he has sent was right.
+	[[nodiscard]] bool HasGiven(const CI2PAddress& source) const { return m_gifts.contains(source); }
 	/// Also those of sources that have gone.
 	[[nodiscard]] const std::vector<SourceOpinion>& GetOpinions() const { return m_opinions; }
 

@@ -164,23 +164,31 @@ void CSourceRound::DropVain(milliseconds now)
 /// They keep their slots: pauses are nothing special, and he may be out of reach.
 void CSourceRound::ShareSlowBlocks()
 {
+	constexpr std::chrono::seconds SOON{60};
+	/// A corrupt part has one sender. A stranger who takes it from him may spoil it again, and then the next
+	/// one. This is twice what a block takes through a slot of the usual 2 kB/s.
+	constexpr std::chrono::seconds SOON_FOR_STRANGERS{180};
 	const std::set<CClientRef> senders = m_file.Sources().GetSending(); // who goes may take others with him
 	if (senders.empty()) {
 		return;
 	}
-	PartStatus offered(m_file.GetPartCount(), false);
+	PartPatience patience(m_file.GetPartCount());
 	for (const CClientRef& source : m_file.GetSources()) {
 		const PartStatus& parts = source->Download().GetPartStatus();
 		if (source->Download().GetDownloadState() == DS_NONEEDEDPARTS) {
-			for (unsigned part = 0; part < std::min(parts.size(), offered.size()); ++part) {
+			const bool hasGiven = m_file.Sources().HasGiven(source->GetUserDest());
+			for (unsigned part = 0; part < std::min<std::size_t>(parts.size(), patience.size()); ++part) {
 				if (parts.get(part) && !m_blocks.IsLeftToOthers(part, *source)) {
-					offered.set(part, true);
+					const bool mayTakeIt = hasGiven || !m_file.GetParts().IsCorrupt(part);
+					if (mayTakeIt || patience[part].count() == 0) {
+						patience[part] = mayTakeIt ? SOON : SOON_FOR_STRANGERS;
+					}
 				}
 			}
 		}
 	}
 	for (const CClientRef& source : senders) {
-		source->Download().ShareSlowBlocks(offered);
+		source->Download().ShareSlowBlocks(patience);
 	}
 }
 

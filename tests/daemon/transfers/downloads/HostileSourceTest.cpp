@@ -279,7 +279,7 @@ TEST_F(HostileSource, WhoSendsLittleInEachOfHisShortSlotsDoesNotKeepACorruptPart
 	EXPECT_TRUE(IsDelivered(liar.file, liar.content));
 }
 
-TEST_F(HostileSource, TakesNoCorruptPartFromWhoeverSendsItThroughAUsualSlot)
+TEST_F(HostileSource, TakesNoCorruptPartFromWhoeverSendsItThroughAUsualSlotUnlessHeHasGivenSome)
 {
 	Transfer liar(*this, 400'000);
 	const SharedContent garbage = Garbage(liar.content);
@@ -287,17 +287,21 @@ TEST_F(HostileSource, TakesNoCorruptPartFromWhoeverSendsItThroughAUsualSlot)
 		liar.source.SendData(block.start, AsBytes(garbage.bytes).subspan(block.start, block.GetLength()));
 	}
 	ASSERT_TRUE(IsCorrupt());
-	ScriptedSource honest(i2p, liar.content);
-	ScriptedSource nextLiar(i2p, garbage);
-	const CClientRef honestThere = Begin(honest, liar.file);
-	const CClientRef nextLiarThere = Wait(nextLiar, liar.file);
-	nextLiar.GiveSlot();
-	EXPECT_EQ(nextLiar.WaitFor(OP_CANCELTRANSFER), "") << "nothing is left for him";
-	for (uint64_t sent = 0; sent < 100'000; sent += 10'000) {
-		honest.SendBlock({sent, sent + 9'999});
-		ASSERT_TRUE(HasHeard(honestThere, honest));
-		TickSeconds(5);
-		ASSERT_EQ(honestThere->Download().GetDownloadState(), DS_DOWNLOADING) << sent;
+	ScriptedSource slow(i2p, liar.content);
+	ScriptedSource next(i2p, liar.content);
+	const CClientRef slowThere = Begin(slow, liar.file);
+	const CClientRef nextThere = Wait(next, liar.file);
+	next.GiveSlot();
+	EXPECT_EQ(next.WaitFor(OP_CANCELTRANSFER), "") << "nothing is left for him";
+	for (uint64_t sent = 0; sent <= 100'000; sent += 10'000) {
+		const bool hasGiven = sent == 100'000;
+		if (hasGiven) {
+			liar.file.Sources().OnGift(nextThere->GetUserDest(), 1, 2);
+		}
+		slow.SendBlock({sent, sent + 9'999});
+		ASSERT_TRUE(HasHeard(slowThere, slow));
+		TickSeconds(hasGiven ? 10 : 5); // until all of them are looked at
+		ASSERT_EQ(slowThere->Download().GetDownloadState(), hasGiven ? DS_ONQUEUE : DS_DOWNLOADING) << sent;
 	}
 }
 
