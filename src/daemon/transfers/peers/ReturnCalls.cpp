@@ -118,22 +118,32 @@ bool CReturnCalls::HasNewReceiver() const
 	});
 }
 
-/// Those who are here come first. Whoever has just got his file may soon want another one.
+/// Those who get something or wait for it come first. All others may soon want a file of ours, too: whoever
+/// has just got one, or has given us one.
 void CReturnCalls::Remember(std::chrono::milliseconds now)
 {
 	std::vector<Peer> peers;
+	const auto add = [&](const Peer& peer) {
+		if (peers.size() < MOST_PEERS && !IsAmong(peers, peer.place.dest)) {
+			peers.push_back(peer);
+		}
+	};
+	const auto addPresent = [&](const CClientRef& client) {
+		if (!client->HasLowID()) {
+			add({.place = client->AsSource(), .lastSeen = now});
+		}
+	};
 	const CUploadQueue& queue = *m_transfers.uploadqueue;
-	for (const std::vector<CClientRef>* list : {&queue.GetUploadingList(), &queue.GetWaitingList()}) {
-		for (const CClientRef& client : *list) {
-			if (!client->HasLowID() && peers.size() < MOST_PEERS) {
-				peers.push_back({.place = client->AsSource(), .lastSeen = now});
-			}
+	std::ranges::for_each(queue.GetUploadingList(), addPresent);
+	std::ranges::for_each(queue.GetWaitingList(), addPresent);
+	for (const auto& [id, client] : m_transfers.clientlist->GetClientMap()) {
+		if (client->IsConnected()) {
+			addPresent(client);
 		}
 	}
 	for (const Peer& earlier : m_peers) {
-		if (peers.size() < MOST_PEERS && now - earlier.lastSeen <= WORTH_A_CALL &&
-		    !IsAmong(peers, earlier.place.dest)) {
-			peers.push_back(earlier);
+		if (now - earlier.lastSeen <= WORTH_A_CALL) {
+			add(earlier);
 		}
 	}
 	m_peers = std::move(peers);

@@ -8,7 +8,7 @@
 
 class CTransfers;
 
-/// Calls those who got files from us lately, or waited for them, when we come back into the I2P network.
+/// Calls those with whom we had to do lately when we come back into the I2P network.
 /// For up to ten minutes their routers look for us where we were before; a call from our side shows them the
 /// new way. Main thread only.
 class CReturnCalls {
@@ -26,7 +26,7 @@ public:
 private:
 	struct Peer {
 		NamedSource place;
-		std::chrono::milliseconds lastSeen{0}; ///< when he last was in our queue, or we have called him
+		std::chrono::milliseconds lastSeen{0}; ///< when he last was here, or we have called him
 	};
 
 	[[nodiscard]] static bool IsAmong(const std::vector<Peer>& peers, const CI2PAddress& dest);

@@ -46,19 +46,17 @@ TEST(ReturnCalls, WhoHasLeftAMomentAgoIsRememberedBesideOthersForTenMinutes)
 		return known.find(peer.GetDest().GetDestinationText()) != std::string::npos;
 	};
 	ScriptedDownloader first(daemon, 1);
-	first.Ask(OP_STARTUPLOADREQ, file);
-	ASSERT_TRUE(daemon.i2p.loop.RunUntil([&] { return daemon.Queue().HasUploadSlot(first.AtDaemon()); }));
+	ASSERT_TRUE(daemon.i2p.loop.RunUntil([&] { return first.AtDaemon().IsConnected(); }));
 	const std::chrono::milliseconds start = transfers.Now();
 	transfers.returncalls->Process(start);
 	first.Disconnect();
-	ASSERT_TRUE(daemon.i2p.loop.RunUntil([&] { return daemon.Queue().GetUploadingList().empty(); }));
 
 	ScriptedDownloader second(daemon, 2);
 	second.Ask(OP_STARTUPLOADREQ, file);
 	ASSERT_TRUE(daemon.i2p.loop.RunUntil([&] { return daemon.Queue().HasUploadSlot(second.AtDaemon()); }));
 	transfers.returncalls->Process(start + std::chrono::minutes(9));
 	EXPECT_TRUE(isRemembered(second));
-	EXPECT_TRUE(isRemembered(first)) << "he may want another file, and looks for us where we were";
+	EXPECT_TRUE(isRemembered(first)) << "he may want a file soon, and looks for us where we were";
 	transfers.returncalls->Process(start + std::chrono::minutes(11));
 	EXPECT_TRUE(isRemembered(second));
 	EXPECT_FALSE(isRemembered(first));
