@@ -101,6 +101,8 @@ public:
 	void Leave(CPartFile& file);
 	/// He says, at whatever moment, that he doesn't have it.
 	void OnFileNotFound(CPartFile& file);
+	/// The user says that he has it by now: he is asked at once.
+	void ForgetLosses(CPartFile& file);
 	void OnOpinion(FileOpinion opinion);
 	/// He has named other sources. False when we didn't ask.
 	[[nodiscard]] bool TakeSourceAnswer();

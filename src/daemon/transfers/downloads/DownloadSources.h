@@ -62,6 +62,7 @@ public:
 	void AddDead(const CUpDownClient& source);
 	void AddDead(const CI2PAddress& source, std::chrono::milliseconds now) { m_dead.Add(source, now); }
 	[[nodiscard]] bool IsDead(const CUpDownClient& source) const;
+	void ForgetDead() { m_dead = CDeadSourceList(CDeadSourceList::FILE_TIME); }
 
 	/// One of them tells something else of the file.
 	void OnNews() { ++m_news; }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <set>
 #include <tuple>
 #include <utility>
 
@@ -11,6 +12,7 @@
 #include "daemon/runtime/AsyncDns.h"
 #include "daemon/transfers/Transfers.h"
 #include "daemon/transfers/downloads/DownloadQueue.h"
+#include "daemon/transfers/downloads/DownloadSide.h"
 #include "daemon/transfers/downloads/PartFile.h"
 #include "data/NamedSource.h"
 #include "data/ObfuscationOptions.h"
@@ -59,6 +61,17 @@ bool IsTurnOf(unsigned round)
 	return round < HOUR ? std::has_single_bit(round) : round % HOUR == 0;
 }
 
+/// Whoever didn't have it may have it now: else the user wouldn't say so anew.
+void AskAgain(CPartFile& file)
+{
+	file.Sources().ForgetDead();
+	for (const auto* sources : {&file.Sources().GetAll(), &file.Sources().GetBusyElsewhere()}) {
+		for (const CClientRef& source : std::set(*sources)) {
+			source->Download().ForgetLosses(file);
+		}
+	}
+}
+
 } // namespace
 
 void CLinkSources::Add(const CED2KFileLink& link)
@@ -75,6 +88,7 @@ void CLinkSources::Add(const CED2KFileLink& link)
 	}
 	file->AddTagUnique(CTagString(TAG_LINK, ToText(link)));
 	file->SaveUserChange();
+	AskAgain(*file);
 	TryDue();
 }
 

@@ -192,3 +192,16 @@ bool DownloadSide::CountLoss()
 	m_aboutFile.isCompleteSource = false;
 	return ++m_aboutFile.losses <= PAUSES_AFTER_LOSS.size();
 }
+
+void DownloadSide::ForgetLosses(CPartFile& file)
+{
+	const auto other = m_otherFiles.find(file.GetECID());
+	if (&file == m_reqfile && std::exchange(m_aboutFile.losses, 0) > 0) {
+		m_aboutFile.lastAsked.reset();
+	} else if (other != m_otherFiles.end() && std::exchange(other->second.losses, 0) > 0) {
+		other->second.leftAt.reset();
+		if (m_aboutFile.losses > 0) { // else he is busy with a file that he has
+			(void)SwapToAnotherFile({.target = &file});
+		}
+	}
+}

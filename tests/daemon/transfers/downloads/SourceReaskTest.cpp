@@ -112,6 +112,37 @@ TEST_F(SourceReask, WhomALinkNamesHasThatTimeAlsoWhenHeIsASourceOfOthers)
 	EXPECT_FALSE(second.Sources().IsDead(*source));
 }
 
+TEST_F(SourceReask, WhoeverDidntHaveTheFileIsAskedAtOnceWhenTheUserAddsItsLinkAgain)
+{
+	CPartFile& second = Download(SharedContent(700'001));
+	const auto addLink = [&] {
+		Queue().linkSources.Add(CED2KFileLink("ed2k://|file|second|700001|" + second.GetFileHash().Encode() +
+		                                      "|/|sources," + other.GetDest().GetText() + "|/"));
+	};
+	addLink();
+	CMemFile nothing;
+	side.ProcessFileStatus(file.GetFileHash(), {}, true);
+	OnFileNotFound(*source, nothing);
+	ASSERT_EQ(side.GetRequestFile(), &second);
+	OnFileNotFound(*source, nothing);
+	ASSERT_EQ(side.GetRequestFile(), &file);
+	addLink();
+	EXPECT_EQ(side.GetRequestFile(), &second);
+	EXPECT_FALSE(side.GetLastAskedTime());
+
+	OnFileNotFound(*source, nothing);
+	ASSERT_EQ(side.GetRequestFile(), &file);
+	EXPECT_TRUE(side.SwapToAnotherFile({.ignoreSuspension = true, .target = &second}));
+	EXPECT_TRUE(side.GetLastAskedTime());
+	addLink();
+	EXPECT_FALSE(side.GetLastAskedTime());
+
+	side.Leave(second);
+	ASSERT_TRUE(second.Sources().IsDead(*source));
+	addLink();
+	EXPECT_EQ(second.Sources().GetBusyElsewhere().size(), 1U);
+}
+
 TEST_F(SourceReask, AmongFewAnotherDownloaderIsSoonAskedWhatHeHasByNow)
 {
 	peer.node.network.endpoints.m_networkReady = true;
