@@ -119,6 +119,18 @@ void DownloadSide::AskLater(std::chrono::milliseconds since)
 	m_aboutFile.lastAsked = since;
 }
 
+bool DownloadSide::LeaveSilentStream()
+{
+	if (m_client.HasLowID() || m_client.Upload().GetSession() != nullptr ||
+	    std::exchange(m_aboutFile.isCalledAnew, true)) {
+		return false;
+	}
+	SetDownloadState(DS_TOOMANYCONNS);
+	m_aboutFile.lastAsked.reset();
+	m_client.Disconnected("Doesn't answer");
+	return true;
+}
+
 std::chrono::seconds DownloadSide::GetAskPause() const
 {
 	if (m_vainCalls == 0) {

@@ -101,6 +101,10 @@ public:
 	void Leave(CPartFile& file);
 	/// He says, at whatever moment, that he doesn't have it.
 	void OnFileNotFound(CPartFile& file);
+	/// He owes us an answer about the file. Routers don't tell when the other end of a stream has gone, so he
+	/// is asked once more over a new one. False when that was of no use, when he can't be called, or when
+	/// file data for him may hold up his answer.
+	bool LeaveSilentStream();
 	/// The user says that he has it by now: he is asked at once.
 	void ForgetLosses(CPartFile& file);
 	void OnOpinion(FileOpinion opinion);
@@ -173,7 +177,8 @@ private:
 		std::optional<std::chrono::milliseconds> lastAsked;
 		bool isReaskPending = false; ///< a datagram of ours has no answer yet
 		bool owesSources = false;
-		unsigned losses = 0; ///< he had it, and has said so often since that he doesn't
+		unsigned losses = 0;       ///< he had it, and has said so often since that he doesn't
+		bool isCalledAnew = false; ///< since he last told what he has
 	};
 	/// How long he is left alone after each of them.
 	static constexpr std::array PAUSES_AFTER_LOSS{std::chrono::seconds(60), std::chrono::seconds(300),

@@ -183,6 +183,7 @@ void DownloadSide::SetPartStatus(const BitVector& parts)
 	if (m_reqfile != nullptr && m_partStatus.size() > 0) {
 		m_reqfile->UpdateSourcePartCounts(m_partStatus, true);
 		m_aboutFile.losses = 0;
+		m_aboutFile.isCalledAnew = false;
 	}
 }
 

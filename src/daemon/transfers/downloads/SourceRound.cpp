@@ -24,6 +24,8 @@ constexpr std::chrono::seconds REASK_WITHOUT_PARTS{600};
 constexpr std::chrono::minutes REASK_AMONG_FEW{1};
 /// For whoever keeps the connection, but doesn't say what he has of the file.
 constexpr std::chrono::minutes ANSWER_TIME{10};
+/// Others say within seconds what they have.
+constexpr std::chrono::minutes USUAL_ANSWER_TIME{1};
 /// Until others are asked for the hashes of the parts, too.
 constexpr std::chrono::minutes HASH_SET_TIME{1};
 // How often one is dropped.
@@ -71,6 +73,10 @@ void CSourceRound::ProcessSource(CUpDownClient& source, milliseconds now, bool h
 		}
 		break;
 	case DS_ASKING:
+		if (isDue(USUAL_ANSWER_TIME) && download.LeaveSilentStream()) {
+			return;
+		}
+		[[fallthrough]];
 	case DS_REQHASHSET:
 		if (isDue(ANSWER_TIME)) {
 			download.Leave(m_file);

@@ -517,18 +517,30 @@ TEST_F(Source, WhoSendsWrongBytesIsFoundAndTheFileStillArrives)
 	EXPECT_FALSE(honestThere->IsDeleted());
 }
 
-TEST_F(Source, WhoNeverSaysWhatHeHasIsLetGo)
+TEST_F(Source, WhoDoesNotAnswerIsAskedOnceMoreOverANewStream)
 {
+	peer.node.network.endpoints.m_networkReady = true;
 	const SharedContent content(700'000);
 	CPartFile& file = Download(content);
-	ScriptedSource silent(i2p, content);
-	const CClientRef client = silent.Offer(peer, file, true);
-	ASSERT_EQ(client->Download().GetDownloadState(), DS_ASKING);
+	ScriptedSource restarted(i2p, content);
+	const CClientRef client = MakeClient(peer.transfers, restarted.GetDest());
+	client->SetSourceFrom(SourceOrigin::Link); // so he is called without a server and Kad
+	ASSERT_TRUE(Queue().AddNewSource(file, *client));
+	const auto isCalled = [&] { return client->Download().GetDownloadState() == DS_CONNECTING; };
+	ASSERT_TRUE(TickUntil(isCalled));
+	restarted.BeCalled();
+	ASSERT_TRUE(HasState(client, DS_ASKING));
+	Tick(std::chrono::seconds(50));
+	EXPECT_EQ(client->Download().GetDownloadState(), DS_ASKING);
+	ASSERT_TRUE(TickUntil(isCalled));
+	restarted.BeCalled();
+	ASSERT_TRUE(HasState(client, DS_ASKING));
+
 	const std::chrono::milliseconds start = peer.transfers.Now();
 	Tick(std::chrono::minutes(9));
 	ASSERT_TRUE(TickUntil([&] { return file.GetSourceCount() == 0; }));
 	EXPECT_GT(peer.transfers.Now() - start, std::chrono::minutes(10) - std::chrono::seconds(1));
-	EXPECT_TRUE(file.Sources().IsDead(*client));
+	EXPECT_TRUE(file.Sources().IsDead(*client)) << "he never says what he has";
 }
 
 TEST_F(Source, ASlotThatComesTooSoonBeginsWhenHeHasAnswered)
