@@ -317,6 +317,28 @@ TEST(HangingDisk, HoldsNobodyUpWhenADownloadHasItsFiles)
 	user.End();
 }
 
+TEST(HangingDisk, HoldsNobodyUpWhoGetsAFileAndIsRemembered)
+{
+	EventLoop loop; // as above
+	const Router router(0, FAST_MANNERS);
+	const SharedContent film(300'000);
+	// Nobody compresses it, so that he is there for some seconds.
+	Giver giver(loop, router, "film.zip", film, {{"Pelda/MaxUpload", "100"}});
+	const std::string receivers = giver.daemon.GetFolder() + "lastpeers.dat";
+	const Program hang(
+	    TRACER, HangLater(giver.daemon, "write", giver.daemon.GetFolder() + ".lastpeers.dat.new"));
+	giver.daemon.WaitUntil("The hang", [&] { return FindTracer(giver.daemon) != 0; });
+	SteeredDaemon user(loop, router);
+	Download(user, giver.link);
+	user.WaitForDownload("film.zip");
+	EXPECT_TRUE(user.GetDownload("film.zip") == film.bytes);
+	EXPECT_FALSE(std::filesystem::exists(receivers)) << "it didn't hang";
+	EndHang(giver.daemon);
+	giver.daemon.WaitUntil("The file", [&] { return std::filesystem::exists(receivers); });
+	user.End();
+	giver.daemon.End();
+}
+
 TEST(HangingDisk, HoldsUpNeitherTheStartNorTheEnd)
 {
 	EventLoop loop; // time passes as always: a brief question would take hours in a fast daemon

@@ -156,12 +156,14 @@ void CReturnCalls::Remember(std::chrono::milliseconds now)
 }
 
 /// Its time tells the next run when we were last in the network.
-void CReturnCalls::Save() const
+void CReturnCalls::Save()
 {
 	std::string lines = m_knownAs.GetDestinationText() + "\n";
 	for (const Peer& peer : m_peers) {
 		lines += ToLine(peer.place).utf8_string() + "\n";
 	}
-	// whole or not at all: the next run may begin after a kill
-	(void)platform::ReplaceShortLivedFile(m_file.GetNative(), lines);
+	(void)m_saver.Save([file = m_file.GetNative(), lines] {
+		// whole or not at all: the next run may begin after a kill
+		return !platform::ReplaceShortLivedFile(file, lines);
+	});
 }

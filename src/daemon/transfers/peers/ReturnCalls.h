@@ -3,6 +3,7 @@
 #include <chrono>
 #include <vector>
 
+#include "app/Saver.h"
 #include "data/NamedSource.h"
 #include "libs/common/Path.h"
 
@@ -32,7 +33,7 @@ private:
 	[[nodiscard]] static bool IsAmong(const std::vector<Peer>& peers, const CI2PAddress& dest);
 	void Remember(std::chrono::milliseconds now);
 	[[nodiscard]] bool HasNewReceiver() const;
-	void Save() const;
+	void Save();
 	void CallNext();
 
 	CTransfers& m_transfers;
@@ -42,4 +43,5 @@ private:
 	std::vector<NamedSource> m_toCall;
 	std::chrono::milliseconds m_firstCall{0};
 	std::chrono::milliseconds m_nextLook{0};
+	CSaver m_saver;
 };
