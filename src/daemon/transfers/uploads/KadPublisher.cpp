@@ -1,6 +1,7 @@
 #include "daemon/transfers/uploads/KadPublisher.h"
 
 #include <algorithm>
+#include <array>
 
 #include "daemon/files/KnownFile.h"
 #include "daemon/transfers/Transfers.h"
@@ -85,6 +86,7 @@ void CKadPublisher::OnRenamed(const CKnownFile& file, const CPath& oldName)
 		m_keywords.RemoveKeyword(keyword, file.GetFileHash());
 	}
 	AddKeywords(file); // also for the words that it keeps: others know it there by its old name
+	OnNews(file);
 }
 
 void CKadPublisher::OnStored(uint32_t search)
@@ -165,14 +167,14 @@ void CKadPublisher::PublishNextKeyword(uint32_t now)
 	m_keywords.nextPublishTime = now + PAUSE;
 	for (int tries = MAX_TRIES; tries > 0; --tries) {
 		CPublishKeyword* const keyword = FindMostUrgentKeyword(now);
-		if (keyword == nullptr || keyword->nextPublishTime > now || PublishKeyword(*keyword, now)) {
+		if (keyword == nullptr || PublishKeyword(*keyword, now)) {
 			return;
 		}
 	}
 }
 
-/// A new one, and the one that has waited longest for further files, in turn: all files of a user may have
-/// some of them, and yet each brings others.
+/// One of a file that is news, a new one, and the one that has waited longest for further files, in turn:
+/// all files of a user may have some of them, and yet each brings others.
 CPublishKeyword* CKadPublisher::FindMostUrgentKeyword(uint32_t now)
 {
 	CPublishKeyword* fresh = nullptr;
@@ -184,8 +186,15 @@ CPublishKeyword* CKadPublisher::FindMostUrgentKeyword(uint32_t now)
 			found = next;
 		}
 	}
-	m_wasFresh = fresh != nullptr && (!m_wasFresh || known == nullptr || known->nextPublishTime > now);
-	return m_wasFresh ? fresh : known;
+	const std::array kinds{m_keywords.GetPreferred(now), fresh, known};
+	for (std::size_t i = 0; i < kinds.size(); ++i) {
+		m_lastKind = (m_lastKind + 1) % kinds.size();
+		CPublishKeyword* const next = kinds.at(m_lastKind);
+		if (next != nullptr && next->nextPublishTime <= now) {
+			return next;
+		}
+	}
+	return nullptr;
 }
 
 bool CKadPublisher::PublishNews(uint32_t now)
@@ -195,14 +204,17 @@ bool CKadPublisher::PublishNews(uint32_t now)
 	}
 	CKnownFile* const file = FindFile(m_news.back());
 	m_news.pop_back();
-	if (file == nullptr || !PublishSource(*file, now)) {
+	if (file == nullptr) {
 		return false;
 	}
-	m_sources.nextTime = now + PAUSE;
 	AddKeywords(*file);
 	for (const wxString& keyword : GetFileKeywords(file->GetFileName())) {
 		m_keywords.Prefer(keyword);
 	}
+	if (!PublishSource(*file, now)) { // others know already that we have it
+		return false;
+	}
+	m_sources.nextTime = now + PAUSE;
 	return true;
 }
 
@@ -243,6 +255,7 @@ bool CKadPublisher::PublishKeyword(CPublishKeyword& keyword, uint32_t now)
 		keyword.nextPublishTime = now + PAUSE_AFTER_REFUSAL;
 		return false;
 	}
+	m_keywords.OnPublished(keyword.GetKeyword());
 	keyword.SetDue(files, now + KEYWORD_INTERVAL);
 	keyword.nextPublishTime = std::max(now + keyword.GetRest(), keyword.GetFirstDue());
 	LOG_DEBUG(LogCategory::KadPublish,

@@ -30,8 +30,8 @@ public:
 	/// A file is shared from now on. When others still know from an earlier run that we have it, they may
 	/// have forgotten its words already.
 	void OnShared(const CKnownFile& file, uint32_t clock);
-	/// The user has just got this file. Others hear of it before the rest of his collection, which may take
-	/// hours.
+	/// The user has just got this file, or given it its name. Others hear of it before the rest of his
+	/// collection, which may take hours.
 	void OnNews(const CKnownFile& file);
 	/// Downloads have to wait until they are complete.
 	void AddKeywords(const CKnownFile& file);
@@ -58,6 +58,7 @@ private:
 	/// @param publish returns whether it has begun to
 	void PublishNextFile(Round& round, uint32_t now, bool (CKadPublisher::*publish)(CKnownFile&, uint32_t));
 
+	/// Null when none is due.
 	[[nodiscard]] CPublishKeyword* FindMostUrgentKeyword(uint32_t now);
 	// These return whether a publication has begun.
 	bool PublishKeyword(CPublishKeyword& keyword, uint32_t now);
@@ -75,7 +76,7 @@ private:
 
 	CTransfers& m_transfers;
 	CPublishKeywordList m_keywords;
-	bool m_wasFresh = false;      ///< the word that had the last turn: it was a new one
+	std::size_t m_lastKind = 0;   ///< of the word that had the last turn
 	std::vector<CMD4Hash> m_news; ///< the last one is next
 	bool m_wasNews = false;       ///< the file that had the last turn
 	Round m_sources;

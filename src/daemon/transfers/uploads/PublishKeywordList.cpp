@@ -1,6 +1,7 @@
 #include "daemon/transfers/uploads/PublishKeywordList.h"
 
 #include <algorithm>
+#include <ranges>
 
 bool CPublishKeyword::AddReference(const CMD4Hash& file)
 {
@@ -86,10 +87,23 @@ void CPublishKeywordList::AddKeyword(const wxString& keyword, const CMD4Hash& fi
 
 void CPublishKeywordList::Prefer(const wxString& keyword)
 {
-	if (const auto found = m_index.find(keyword); found != m_index.end()) {
-		m_keywordList.splice(m_nextKeyword, m_keywordList, found->second);
-		m_nextKeyword = found->second;
+	constexpr std::size_t MOST = 100; ///< those of an album; a whole collection has to wait
+	std::erase(m_preferred, keyword);
+	if (m_preferred.size() == MOST) {
+		m_preferred.erase(m_preferred.begin());
 	}
+	m_preferred.push_back(keyword);
+}
+
+CPublishKeyword* CPublishKeywordList::GetPreferred(uint32_t now) const
+{
+	for (const wxString& keyword : m_preferred | std::views::reverse) {
+		const auto found = m_index.find(keyword);
+		if (found != m_index.end() && found->second->nextPublishTime <= now) {
+			return &*found->second;
+		}
+	}
+	return nullptr;
 }
 
 void CPublishKeywordList::RemoveKeyword(const wxString& keyword, const CMD4Hash& file)

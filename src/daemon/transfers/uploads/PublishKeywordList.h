@@ -56,8 +56,11 @@ private:
 class CPublishKeywordList {
 public:
 	void AddKeyword(const wxString& keyword, const CMD4Hash& file, uint32_t now);
-	/// Its turn comes before those of all others that are new.
+	/// It doesn't wait for its turn among thousands of others, until it is published.
 	void Prefer(const wxString& keyword);
+	/// The latest of these that is due; null when there is none.
+	[[nodiscard]] CPublishKeyword* GetPreferred(uint32_t now) const;
+	void OnPublished(const wxString& keyword) { std::erase(m_preferred, keyword); }
 	/// A word without files is forgotten.
 	void RemoveKeyword(const wxString& keyword, const CMD4Hash& file);
 	/// Nobody has heard of these files: they are due then, and so is the word.
@@ -74,4 +77,5 @@ private:
 	Keywords m_keywordList;
 	std::unordered_map<wxString, Keywords::iterator, wxStringHash> m_index;
 	Keywords::iterator m_nextKeyword = m_keywordList.end();
+	std::vector<wxString> m_preferred;
 };

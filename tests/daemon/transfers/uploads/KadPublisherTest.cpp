@@ -257,6 +257,31 @@ TEST_F(KadPublisherAmongOthers, ANewFileIsFoundBeforeTheRestOfALargeCollection)
 	EXPECT_FALSE(finder().foundSources.empty());
 }
 
+TEST_F(KadPublisherAmongOthers, ANewFileIsSoonFoundByEachOfItsWordsThoughThousandsWait)
+{
+	const auto shareCollection = [this](const char* pattern) {
+		for (int i = 0; i < 3000; ++i) {
+			publisher.AddKeywords(Share(wxString::Format(pattern, i, i)));
+		}
+	};
+	shareCollection("alpha%04d of beta%04d.mp3");
+	Publish(5min);
+	shareCollection("alpha%04d and beta%04d.mp3"); // others know some of these words already
+	Publish(1min);
+	Download& film = Share("alpha0000 holidays on iceland.mkv");
+	publisher.OnNews(film);
+	Publish(2min);
+	for (const char* word : {"alpha0000 holidays", "holidays", "iceland"}) {
+		EXPECT_TRUE(FindNames(word).contains("alpha0000 holidays on iceland.mkv")) << word;
+	}
+	film.SetFileName(CPath("winter on greenland.mkv"));
+	publisher.OnRenamed(film, CPath("alpha0000 holidays on iceland.mkv"));
+	Publish(2min);
+	for (const char* word : {"winter", "greenland"}) {
+		EXPECT_EQ(FindNames(word), (std::set<wxString>{"winter on greenland.mkv"})) << word;
+	}
+}
+
 TEST_F(KadPublisherAmongOthers, WhileNewFilesAreHashedTheOthersHaveTheirTurns)
 {
 	constexpr std::ptrdiff_t OTHERS = 100;
