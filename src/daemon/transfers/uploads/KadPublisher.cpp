@@ -11,6 +11,7 @@
 #include "kademlia/kademlia/SearchManager.h"
 #include "libs/common/Format.h"
 #include "libs/common/Log.h"
+#include "libs/common/RandomPool.h"
 
 using Kademlia::SearchType;
 
@@ -30,6 +31,13 @@ constexpr std::size_t MAX_STEPS = 5000; ///< that look for something that is due
 constexpr std::size_t MAX_FILES = 150;  ///< in one publication of a keyword
 
 } // namespace
+
+/// Chance chooses the first file: whoever is here for an hour each evening may have more files than have
+/// their turn in it, and it would always be the same ones.
+CKadPublisher::CKadPublisher(CTransfers& transfers) : m_transfers(transfers)
+{
+	FillRandom({m_sources.last.GetHash(), MD4HASH_LENGTH});
+}
 
 CKadPublisher::~CKadPublisher()
 {

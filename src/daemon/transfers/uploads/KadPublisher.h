@@ -18,7 +18,7 @@ class CTransfers;
 /// them. Times are seconds since 1970.
 class CKadPublisher : public Kademlia::CSearchUser {
 public:
-	explicit CKadPublisher(CTransfers& transfers) : m_transfers(transfers) {}
+	explicit CKadPublisher(CTransfers& transfers);
 	~CKadPublisher() override;
 	CKadPublisher(const CKadPublisher&) = delete;
 	CKadPublisher& operator=(const CKadPublisher&) = delete;

@@ -203,6 +203,25 @@ TEST_F(KadPublisherAmongOthers, AfterARestartWordsDontWaitUntilTheSourceIsDue)
 	EXPECT_EQ(FindNames("song"), (std::set<wxString>{"old song.ogg"}));
 }
 
+TEST_F(KadPublisherAmongOthers, EachRunBeginsWithOtherFiles)
+{
+	for (int i = 0; i < 100; ++i) {
+		Share(wxString::Format("song%03d.ogg", i));
+	}
+	const auto now = static_cast<uint32_t>(kad.now / 1s);
+	std::set<const Download*> first;
+	for (int run = 0; run < 10; ++run) {
+		CKadPublisher(transfers).Publish(now);
+		for (Download& file : files) { // the next run comes a day later
+			if (file.IsKadSourcePublished(now)) {
+				first.insert(&file);
+				file.ForgetKadSourcePublish();
+			}
+		}
+	}
+	EXPECT_GT(first.size(), 1U);
+}
+
 TEST_F(KadPublisherAmongOthers, ARenamedFileIsSoonFoundByAnOldAndANewWordTogether)
 {
 	Download& file = Share("old song.ogg");
