@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <ranges>
 
 #include "daemon/files/KnownFile.h"
 #include "daemon/transfers/Transfers.h"
@@ -93,8 +94,7 @@ void CKadPublisher::OnRenamed(const CKnownFile& file, const CPath& oldName)
 	for (const wxString& keyword : GetFileKeywords(oldName)) {
 		m_keywords.RemoveKeyword(keyword, file.GetFileHash());
 	}
-	AddKeywords(file); // also for the words that it keeps: others know it there by its old name
-	OnNews(file);
+	PreferKeywords(file); // also those that it keeps: others know it there by its old name
 }
 
 void CKadPublisher::OnStored(uint32_t search)
@@ -105,8 +105,10 @@ void CKadPublisher::OnStored(uint32_t search)
 	}
 	found->second.isStored = true;
 	if (found->second.type == SearchType::StoreFile) {
-		if (const CKnownFile* file = FindFile(found->second.files.front())) {
-			AddKeywords(*file); // whoever finds it now finds a source too
+		const CMD4Hash& hash = found->second.files.front();
+		const bool isNews = std::erase(m_news, hash) != 0;
+		if (const CKnownFile* file = FindFile(hash)) { // whoever finds it now finds a source too
+			isNews ? PreferKeywords(*file) : AddKeywords(*file);
 		}
 	}
 }
@@ -207,23 +209,23 @@ CPublishKeyword* CKadPublisher::FindMostUrgentKeyword(uint32_t now)
 
 bool CKadPublisher::PublishNews(uint32_t now)
 {
-	if (m_news.empty()) {
-		return false;
+	for (const CMD4Hash& hash : m_news | std::views::reverse) {
+		CKnownFile* const file = FindFile(hash);
+		if (file != nullptr && PublishSource(*file, now)) {
+			m_sources.nextTime = now + PAUSE;
+			PreferKeywords(*file);
+			return true;
+		}
 	}
-	CKnownFile* const file = FindFile(m_news.back());
-	m_news.pop_back();
-	if (file == nullptr) {
-		return false;
-	}
-	AddKeywords(*file);
-	for (const wxString& keyword : GetFileKeywords(file->GetFileName())) {
+	return false;
+}
+
+void CKadPublisher::PreferKeywords(const CKnownFile& file)
+{
+	AddKeywords(file);
+	for (const wxString& keyword : GetFileKeywords(file.GetFileName())) {
 		m_keywords.Prefer(keyword);
 	}
-	if (!PublishSource(*file, now)) { // others know already that we have it
-		return false;
-	}
-	m_sources.nextTime = now + PAUSE;
-	return true;
 }
 
 void CKadPublisher::PublishNextFile(

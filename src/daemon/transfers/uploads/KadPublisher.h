@@ -30,8 +30,8 @@ public:
 	/// A file is shared from now on. When others still know from an earlier run that we have it, they may
 	/// have forgotten its words already.
 	void OnShared(const CKnownFile& file, uint32_t clock);
-	/// The user has just got this file, or given it its name. Others hear of it before the rest of his
-	/// collection, which may take hours.
+	/// The user has just got this file. Others hear of it before the rest of his collection, which may take
+	/// hours.
 	void OnNews(const CKnownFile& file);
 	/// Downloads have to wait until they are complete.
 	void AddKeywords(const CKnownFile& file);
@@ -54,6 +54,8 @@ private:
 	void PublishNextKeyword(uint32_t now);
 	/// Returns whether there was a new file.
 	bool PublishNews(uint32_t now);
+	/// Others hear of its words before those of the rest of the collection.
+	void PreferKeywords(const CKnownFile& file);
 	/// Goes on until one was published, or all were looked at.
 	/// @param publish returns whether it has begun to
 	void PublishNextFile(Round& round, uint32_t now, bool (CKadPublisher::*publish)(CKnownFile&, uint32_t));
@@ -77,7 +79,7 @@ private:
 	CTransfers& m_transfers;
 	CPublishKeywordList m_keywords;
 	std::size_t m_lastKind = 0;   ///< of the word that had the last turn
-	std::vector<CMD4Hash> m_news; ///< the last one is next
+	std::vector<CMD4Hash> m_news; ///< until others know that we have them; the last one is next
 	bool m_wasNews = false;       ///< the file that had the last turn
 	Round m_sources;
 	Round m_notes;

@@ -301,6 +301,26 @@ TEST_F(KadPublisherAmongOthers, ANewFileIsSoonFoundByEachOfItsWordsThoughThousan
 	}
 }
 
+TEST_F(KadPublisherAmongOthers, ANewFileOfALargeCollectionIsFoundSoonAfterTheLineWasDead)
+{
+	kad.Build(40); // so many that we aren't asked for everything ourselves
+	for (int i = 0; i < 1000; ++i) {
+		Share(i);
+	}
+	Publish(2min);
+	node.isCutOff = true;
+	Download& film = Share("holidays.mkv");
+	publisher.OnNews(film);
+	Publish(4min);
+	node.isCutOff = false;
+	Publish(10min);
+	finder().Share("x", film.GetFileHash());
+	finder().kad.GetSearches().PrepareLookup(
+	    SearchType::File, CUInt128(film.GetFileHash().GetHash()), finder());
+	kad.Run(1min);
+	EXPECT_FALSE(finder().foundSources.empty());
+}
+
 TEST_F(KadPublisherAmongOthers, WhileNewFilesAreHashedTheOthersHaveTheirTurns)
 {
 	constexpr std::ptrdiff_t OTHERS = 100;
