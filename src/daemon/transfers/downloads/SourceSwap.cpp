@@ -39,6 +39,9 @@ bool DownloadSide::AddRequestForAnotherFile(CPartFile& file)
 		return false;
 	}
 	file.Sources().AddBusyElsewhere(m_client);
+	if (m_downloadState == DS_TOOMANYCONNS && m_aboutFile.losses > 0) { // he may never find that one again
+		(void)SwapToAnotherFile({.target = &file});
+	}
 	return true;
 }
 

@@ -163,6 +163,21 @@ TEST_F(SourceReask, AmongFewAnotherDownloaderIsSoonAskedWhatHeHasByNow)
 	EXPECT_TRUE(isAskedAfter(std::chrono::seconds(2)));
 }
 
+TEST_F(SourceReask, WhoHasLostAFileIsAskedAtOnceForAnotherThatHeIsFoundToHave)
+{
+	peer.node.network.endpoints.m_networkReady = true;
+	CMemFile nothing;
+	side.ProcessFileStatus(file.GetFileHash(), {}, true);
+	OnFileNotFound(*source, nothing);
+	source->Disconnected("He has nothing to say");
+	CPartFile& second = Download(SharedContent(700'001));
+	EXPECT_TRUE(Queue().AddNewSource(second, *MakeClient(peer.transfers, other.GetDest())));
+	second.Process(peer.transfers.Now(), true);
+	EXPECT_EQ(side.GetRequestFile(), &second);
+	EXPECT_EQ(side.GetDownloadState(), DS_CONNECTING);
+	EXPECT_EQ(file.Sources().GetBusyElsewhere().size(), 1U) << "he may find that one, too";
+}
+
 TEST_F(SourceReask, WhoHasLostTwoFilesHasTimeToFindBoth)
 {
 	CPartFile& second = Download(SharedContent(700'001));
