@@ -257,8 +257,9 @@ TEST_F(RealDaemonTest, ShowsBothSidesOfADownloadThatASearchHasFound)
 	daemon.WaitUntil("I2P", [&] { return state.isI2PReady && state.isKadRunning; });
 	mirror.kademlia.BootstrapKad(otherState.udpDest);
 	daemon.WaitUntil("Kad", [&] { return state.isKadConnected; });
-	daemon.WaitUntil(
-	    "The other's file in Kad", [&] { return mirror.statistics.GetValues().kadIndexedSources > 0; });
+	const StatisticsValues& statistics = mirror.statistics.GetValues();
+	daemon.WaitUntil("The other's file and its words in Kad",
+	    [&] { return statistics.kadIndexedSources > 0 && statistics.kadIndexedKeywords >= 2; });
 
 	CSearchListRem& searches = mirror.searchlist;
 	searches.StartNewSearch(1, KadSearch, {.text = "summer"}, [](const wxString& /*refusal*/) {});
