@@ -299,22 +299,27 @@ TEST(HangingDisk, HoldsNobodyUpWhenADownloadHasItsFiles)
 {
 	EventLoop loop; // as above
 	const Router router;
-	SteeredDaemon user(loop, router);
 	const SharedContent film(1000);
-	const std::string promise =
-	    user.GetFolder() + "Promised/" + film.hash.Encode().utf8_string() + ".part.met";
-	const Program hang(TRACER, HangLater(user, "unlink", promise));
-	user.WaitUntil("The hang", [&] { return FindTracer(user) != 0; });
-	Download(user, LinkOf(film, "film", {}));
-	user.WaitUntil(
-	    "Its files", [&] { return std::filesystem::exists(user.GetFolder() + "Temp/001.part.met"); });
-	Download(user, LinkOf(SharedContent(2000), "other film", {}));
-	user.WaitForFile(EC_OP_GET_DLOAD_QUEUE, "other film");
-	EXPECT_TRUE(std::filesystem::exists(promise)) << "it didn't hang";
-	EndHang(user);
-	user.WaitUntil(
-	    "The end of all promises", [&] { return std::filesystem::is_empty(user.GetFolder() + "Promised"); });
-	user.End();
+	const std::string promise = "Promised/" + film.hash.Encode().utf8_string() + ".part.met";
+	for (const auto& [call, name] : std::vector<std::pair<std::string, std::string>>{
+	         {"unlink", promise}, {"fsync", ".tempdirs.dat.new"}}) {
+		SCOPED_TRACE(name);
+		SteeredDaemon user(loop, router);
+		const std::string file = user.GetFolder() + name;
+		const Program hang(TRACER, HangLater(user, call, file));
+		user.WaitUntil("The hang", [&] { return FindTracer(user) != 0; });
+		Download(user, LinkOf(film, "film", {}));
+		user.WaitUntil("Its files", [&] {
+			return std::filesystem::exists(user.GetFolder() + "Temp/001.part.met") &&
+			       std::filesystem::exists(file);
+		});
+		Download(user, LinkOf(SharedContent(2000), "other film", {}));
+		user.WaitForFile(EC_OP_GET_DLOAD_QUEUE, "other film");
+		EXPECT_TRUE(std::filesystem::exists(file)) << "it didn't hang";
+		EndHang(user);
+		user.WaitUntil("The disk", [&] { return !std::filesystem::exists(file); });
+		user.End();
+	}
 }
 
 TEST(HangingDisk, HoldsNobodyUpWhoGetsAFileAndIsRemembered)

@@ -49,14 +49,14 @@ void CDownloadFolders::List::Forget(const CPath& folder)
 	}
 }
 
-void CDownloadFolders::List::Save() const
+void CDownloadFolders::List::Save()
 {
 	std::vector<wxString> lines;
 	std::ranges::transform(folders, std::back_inserter(lines), &CPath::ToUniv);
-	CTextFile text;
-	if (text.Open(file, CTextFile::write)) {
-		text.WriteLines(lines); // tells when it fails
-	}
+	(void)saver.Save([path = file, lines] {
+		CTextFile text;
+		return text.Open(path, CTextFile::write) && text.WriteLines(lines); // tell when they fail
+	});
 }
 
 CDownloadFolders::CDownloadFolders(CTransfers& transfers)

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "app/LateResults.h"
+#include "app/Saver.h"
 #include "libs/common/Path.h"
 
 class CTransfers;
@@ -54,10 +55,11 @@ private:
 		[[nodiscard]] bool Contains(const CPath& folder) const;
 		void Add(const CPath& folder);
 		void Forget(const CPath& folder);
-		void Save() const;
+		void Save();
 
 		CPath file;
 		std::vector<CPath> folders;
+		CSaver saver;
 	};
 
 	/// What the disk of a folder has told.
