@@ -223,7 +223,8 @@ bool CKadPublisher::PublishNews(uint32_t now)
 void CKadPublisher::PreferKeywords(const CKnownFile& file)
 {
 	AddKeywords(file);
-	for (const wxString& keyword : GetFileKeywords(file.GetFileName())) {
+	const std::vector<wxString> keywords = GetFileKeywords(file.GetFileName());
+	for (const wxString& keyword : keywords | std::views::reverse) { // its title comes first, not its format
 		m_keywords.Prefer(keyword);
 	}
 }

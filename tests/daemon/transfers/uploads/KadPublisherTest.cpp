@@ -301,6 +301,17 @@ TEST_F(KadPublisherAmongOthers, ANewFileIsSoonFoundByEachOfItsWordsThoughThousan
 	}
 }
 
+TEST_F(KadPublisherAmongOthers, ANewFileIsFoundByTheFirstWordOfItsNameFirst)
+{
+	for (int i = 0; i < 500; ++i) { // whose words wait
+		publisher.AddKeywords(Share(wxString::Format("alpha%03d of beta%03d.mp3", i, i)));
+	}
+	Publish(5min);
+	publisher.OnNews(Share("summer in anna's garden 2024 german 1080p web x264 group.mkv"));
+	Publish(10s);
+	EXPECT_EQ(FindNames("summer").size(), 1U);
+}
+
 TEST_F(KadPublisherAmongOthers, ANewFileOfALargeCollectionIsFoundSoonAfterTheLineWasDead)
 {
 	kad.Build(40); // so many that we aren't asked for everything ourselves
