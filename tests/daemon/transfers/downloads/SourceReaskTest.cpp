@@ -140,7 +140,7 @@ TEST_F(SourceReask, WhoeverDidntHaveTheFileIsAskedAtOnceWhenTheUserAddsItsLinkAg
 	side.Leave(second);
 	ASSERT_TRUE(second.Sources().IsDead(*source));
 	addLink();
-	EXPECT_EQ(second.Sources().GetBusyElsewhere().size(), 1U);
+	EXPECT_EQ(side.GetRequestFile(), &second);
 }
 
 TEST_F(SourceReask, AmongFewAnotherDownloaderIsSoonAskedWhatHeHasByNow)
