@@ -30,6 +30,13 @@ struct SourceReask : Downloader {
 		side.UDPReaskForDownload();
 		return lines.Contains("send OP_REASKFILEPING");
 	}
+	/// The user's link says that the other one has the file.
+	void AddLink(const CPartFile& wanted)
+	{
+		Queue().linkSources.Add(
+		    CED2KFileLink(CFormat("ed2k://|file|film|%u|%s|/|sources,%s|/") % wanted.GetFileSize() %
+		                  wanted.GetFileHash().Encode() % other.GetDest().GetText()));
+	}
 
 	Peer other{i2p, settings, 2};
 	CPartFile& file = Download(SharedContent(700'000));
@@ -105,8 +112,7 @@ TEST_F(SourceReask, WhomALinkNamesHasTimeToFindTheFileAlsoBeforeOurFirstQuestion
 TEST_F(SourceReask, WhomALinkNamesHasThatTimeAlsoWhenHeIsASourceOfOthers)
 {
 	CPartFile& second = Download(SharedContent(700'001));
-	Queue().linkSources.Add(CED2KFileLink("ed2k://|file|second|700001|" + second.GetFileHash().Encode() +
-	                                      "|/|sources," + other.GetDest().GetText() + "|/"));
+	AddLink(second);
 	ASSERT_TRUE(side.SwapToAnotherFile({.target = &second}));
 	side.OnFileNotFound(second);
 	EXPECT_FALSE(second.Sources().IsDead(*source));
@@ -115,18 +121,14 @@ TEST_F(SourceReask, WhomALinkNamesHasThatTimeAlsoWhenHeIsASourceOfOthers)
 TEST_F(SourceReask, WhoeverDidntHaveTheFileIsAskedAtOnceWhenTheUserAddsItsLinkAgain)
 {
 	CPartFile& second = Download(SharedContent(700'001));
-	const auto addLink = [&] {
-		Queue().linkSources.Add(CED2KFileLink("ed2k://|file|second|700001|" + second.GetFileHash().Encode() +
-		                                      "|/|sources," + other.GetDest().GetText() + "|/"));
-	};
-	addLink();
+	AddLink(second);
 	CMemFile nothing;
 	side.ProcessFileStatus(file.GetFileHash(), {}, true);
 	OnFileNotFound(*source, nothing);
 	ASSERT_EQ(side.GetRequestFile(), &second);
 	OnFileNotFound(*source, nothing);
 	ASSERT_EQ(side.GetRequestFile(), &file);
-	addLink();
+	AddLink(second);
 	EXPECT_EQ(side.GetRequestFile(), &second);
 	EXPECT_FALSE(side.GetLastAskedTime());
 
@@ -134,12 +136,12 @@ TEST_F(SourceReask, WhoeverDidntHaveTheFileIsAskedAtOnceWhenTheUserAddsItsLinkAg
 	ASSERT_EQ(side.GetRequestFile(), &file);
 	EXPECT_TRUE(side.SwapToAnotherFile({.ignoreSuspension = true, .target = &second}));
 	EXPECT_TRUE(side.GetLastAskedTime());
-	addLink();
+	AddLink(second);
 	EXPECT_FALSE(side.GetLastAskedTime());
 
 	side.Leave(second);
 	ASSERT_TRUE(second.Sources().IsDead(*source));
-	addLink();
+	AddLink(second);
 	EXPECT_EQ(side.GetRequestFile(), &second);
 }
 
