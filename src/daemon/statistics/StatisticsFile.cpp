@@ -87,19 +87,15 @@ void CStatisticsFile::AddDownloaded(uint64_t bytes)
 
 void CStatisticsFile::Save()
 {
-	m_writer.Stop();
-	if (std::exchange(m_changed, false) || m_hasFailed) {
-		Write(m_totals);
-	}
+	SaveInBackground();
+	(void)m_saver.Wait();
 }
 
 void CStatisticsFile::SaveInBackground()
 {
-	if (m_writer.IsRunning() || (!m_changed && !m_hasFailed)) {
-		return;
+	if (std::exchange(m_changed, false) || m_saver.HasFailed()) {
+		m_saver.Start([this, totals = m_totals] { return Write(totals); });
 	}
-	m_changed = static_cast<bool>(
-	    m_writer.Start([this, totals = m_totals](const std::stop_token&) { Write(totals); }));
 }
 
 bool CStatisticsFile::Write(const Totals& totals)

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "app/VarkThread.h"
+#include "app/Saver.h"
 #include "libs/common/Path.h"
 
 class wxConfigBase;
@@ -32,12 +32,14 @@ public:
 private:
 	void Load();
 	void TakeFromConfig(wxConfigBase& config);
-	bool Write(const Totals& totals);
+	[[nodiscard]] bool Write(const Totals& totals);
 
 	CPath m_path;
 	Totals m_totals;
 	bool m_changed = false;
+
+	// The saver's own as soon as the file is read.
 	bool m_mustKeepOldFile = false; ///< it could not be read
-	bool m_hasFailed = false;       ///< to write it
-	CVarkThread m_writer;           ///< has the last two until it ends
+	bool m_hasFailed = false;       ///< and has said so
+	CSaver m_saver;
 };
