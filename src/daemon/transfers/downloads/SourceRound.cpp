@@ -38,6 +38,34 @@ bool HasPassed(milliseconds pause, const std::optional<milliseconds>& since, mil
 	return !since || now - *since > pause;
 }
 
+/// How long the senders of each part may take, by who else has it and has nothing to do.
+PartPatience GetPatience(const CPartFile& file, const CBlockChoice& blocks)
+{
+	constexpr std::chrono::seconds SOON{60};
+	// A corrupt part has one sender. A stranger who takes it from him may spoil it again, and then the next
+	// one. This is twice what a block takes through a slot of the usual 2 kB/s.
+	constexpr std::chrono::seconds SOON_FOR_STRANGERS{180};
+	PartPatience patience(file.GetPartCount());
+	for (const CClientRef& source : file.GetSources()) {
+		if (source->Download().GetDownloadState() != DS_NONEEDEDPARTS) {
+			continue;
+		}
+		const PartStatus& parts = source->Download().GetPartStatus();
+		const bool hasGiven = file.Sources().HasGiven(source->GetUserDest());
+		for (unsigned part = 0; part < std::min<std::size_t>(parts.size(), patience.size()); ++part) {
+			if (!parts.get(part) || blocks.IsLeftToOthers(part, *source)) {
+				continue;
+			}
+			if (hasGiven || !file.GetParts().IsCorrupt(part)) {
+				patience[part] = SOON;
+			} else if (patience[part].count() == 0) {
+				patience[part] = SOON_FOR_STRANGERS;
+			}
+		}
+	}
+	return patience;
+}
+
 } // namespace
 
 void CSourceRound::Process(milliseconds now)
@@ -170,29 +198,11 @@ void CSourceRound::DropVain(milliseconds now)
 /// They keep their slots: pauses are nothing special, and he may be out of reach.
 void CSourceRound::ShareSlowBlocks()
 {
-	constexpr std::chrono::seconds SOON{60};
-	/// A corrupt part has one sender. A stranger who takes it from him may spoil it again, and then the next
-	/// one. This is twice what a block takes through a slot of the usual 2 kB/s.
-	constexpr std::chrono::seconds SOON_FOR_STRANGERS{180};
 	const std::set<CClientRef> senders = m_file.Sources().GetSending(); // who goes may take others with him
 	if (senders.empty()) {
 		return;
 	}
-	PartPatience patience(m_file.GetPartCount());
-	for (const CClientRef& source : m_file.GetSources()) {
-		const PartStatus& parts = source->Download().GetPartStatus();
-		if (source->Download().GetDownloadState() == DS_NONEEDEDPARTS) {
-			const bool hasGiven = m_file.Sources().HasGiven(source->GetUserDest());
-			for (unsigned part = 0; part < std::min<std::size_t>(parts.size(), patience.size()); ++part) {
-				if (parts.get(part) && !m_blocks.IsLeftToOthers(part, *source)) {
-					const bool mayTakeIt = hasGiven || !m_file.GetParts().IsCorrupt(part);
-					if (mayTakeIt || patience[part].count() == 0) {
-						patience[part] = mayTakeIt ? SOON : SOON_FOR_STRANGERS;
-					}
-				}
-			}
-		}
-	}
+	const PartPatience patience = GetPatience(m_file, m_blocks);
 	for (const CClientRef& source : senders) {
 		source->Download().ShareSlowBlocks(patience);
 	}
