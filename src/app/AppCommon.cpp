@@ -7,6 +7,7 @@
 #include "app/ConfigFile.h"
 #include "app/InstanceLock.h"
 #include "app/Logger.h"
+#include "app/Saver.h"
 #include "libs/common/Log.h"
 #include "libs/common/PathText.h"
 

@@ -353,7 +353,7 @@ void CServerConnect::ConnectionLost()
 	if (wasThrownOut) { // the next one, or that server would have us for ever
 		const CServer* const next = GetNextServer(m_tryObfuscated);
 		if (next != nullptr && next != &server) {
-			m_servers.serverlist->PutBack();
+			m_servers.serverlist->PutBack(); // only that server loses its turn
 		}
 		TryAnotherConnectionRequest();
 	} else {

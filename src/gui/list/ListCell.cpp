@@ -55,14 +55,16 @@ wxString ShortenName(const wxString& name, const wxDC& dc, int room)
 	};
 	const int roomBefore = room - dc.GetTextExtent(end).x;
 	const wxString beginning = getBeginning(roomBefore);
+
 	const auto [place, episode] = FindEpisode(name);
 	const wxString rest = name.Mid(place);
+	if (place + episode.length() <= beginning.length() || end.EndsWith(rest)) {
+		return beginning + end; // which show it, or there is none
+	}
 	const wxString marked = episode + end;
 	const wxString endWithEpisode = "..." + (rest.length() <= marked.length() ? rest : marked);
-	const int roomOfBoth = dc.GetTextExtent(endWithEpisode).x;
-	const bool isSeen = place + episode.length() <= beginning.length() || end.EndsWith(rest);
-	return isSeen || room - roomOfBoth < roomBefore / 2 ? beginning + end
-	                                                    : getBeginning(room - roomOfBoth) + endWithEpisode;
+	const int roomBeforeBoth = room - dc.GetTextExtent(endWithEpisode).x;
+	return roomBeforeBoth < roomBefore / 2 ? beginning + end : getBeginning(roomBeforeBoth) + endWithEpisode;
 }
 
 CListCell::CListCell(

@@ -9,6 +9,7 @@
 #include "app/ConfigFile.h"
 #include "app/Language.h"
 #include "app/LoggerTarget.h"
+#include "app/Saver.h"
 #include "app/UserEvents.h"
 #include "app/Version.h"
 #include "gui/mirror/Mirror.h"
