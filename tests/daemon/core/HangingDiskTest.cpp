@@ -34,15 +34,6 @@ std::vector<std::string> WithHangingDisk(const std::string& call, const std::str
 	return command;
 }
 
-/// The same for a daemon that runs.
-std::vector<std::string> HangLater(
-    const SteeredDaemon& daemon, const std::string& call, const std::string& file)
-{
-	std::vector<std::string> options = HangAt(call, file);
-	options.push_back("--attach=" + std::to_string(daemon.GetProcess()));
-	return options;
-}
-
 /// Who holds up its calls; 0 for nobody.
 int FindTracer(const SteeredDaemon& daemon)
 {
@@ -50,6 +41,27 @@ int FindTracer(const SteeredDaemon& daemon)
 	const std::string status = ReadWholeFile("/proc/" + std::to_string(daemon.GetProcess()) + "/status");
 	return std::stoi(status.substr(status.find(key) + key.size()));
 }
+
+/// The disk of a daemon that runs hangs from now on. None of the fast ones: its brief waits would take hours.
+class Hang {
+public:
+	Hang(SteeredDaemon& daemon, const std::string& call, const std::string& file)
+	    : m_tracer(TRACER, GetOptions(daemon, call, file))
+	{
+		daemon.WaitUntil("The hang", [&] { return FindTracer(daemon) != 0; });
+	}
+
+private:
+	static std::vector<std::string> GetOptions(
+	    const SteeredDaemon& daemon, const std::string& call, const std::string& file)
+	{
+		std::vector<std::string> options = HangAt(call, file);
+		options.push_back("--attach=" + std::to_string(daemon.GetProcess()));
+		return options;
+	}
+
+	Program m_tracer;
+};
 
 /// He goes, and they go on.
 void EndHang(const SteeredDaemon& daemon)
@@ -279,11 +291,10 @@ TEST(HangingDisk, HoldsNobodyUpWhoLeavesKad)
 
 TEST(HangingDisk, HoldsNobodyUpWhileTheLogIsWritten)
 {
-	EventLoop loop; // time passes as always: a brief wait would take hours in a fast daemon
+	EventLoop loop;
 	const Router router;
 	SteeredDaemon user(loop, router);
-	const Program hang(TRACER, HangLater(user, "write", user.GetFolder() + "logfile"));
-	user.WaitUntil("The hang", [&] { return FindTracer(user) != 0; });
+	const Hang hang(user, "write", user.GetFolder() + "logfile");
 	Download(user, LinkOf(SharedContent(1000), "film one", {}));
 	Download(user, LinkOf(SharedContent(2000), "film two", {}));
 	user.WaitForFile(EC_OP_GET_DLOAD_QUEUE, "film two");
@@ -297,7 +308,7 @@ TEST(HangingDisk, HoldsNobodyUpWhileTheLogIsWritten)
 
 TEST(HangingDisk, HoldsNobodyUpWhenADownloadHasItsFiles)
 {
-	EventLoop loop; // as above
+	EventLoop loop;
 	const Router router;
 	const SharedContent film(1000);
 	const std::string promise = "Promised/" + film.hash.Encode().utf8_string() + ".part.met";
@@ -306,8 +317,7 @@ TEST(HangingDisk, HoldsNobodyUpWhenADownloadHasItsFiles)
 		SCOPED_TRACE(name);
 		SteeredDaemon user(loop, router);
 		const std::string file = user.GetFolder() + name;
-		const Program hang(TRACER, HangLater(user, call, file));
-		user.WaitUntil("The hang", [&] { return FindTracer(user) != 0; });
+		const Hang hang(user, call, file);
 		Download(user, LinkOf(film, "film", {}));
 		user.WaitUntil("Its files", [&] {
 			return std::filesystem::exists(user.GetFolder() + "Temp/001.part.met") &&
@@ -324,15 +334,13 @@ TEST(HangingDisk, HoldsNobodyUpWhenADownloadHasItsFiles)
 
 TEST(HangingDisk, HoldsNobodyUpWhoGetsAFileAndIsRemembered)
 {
-	EventLoop loop; // as above
+	EventLoop loop;
 	const Router router(0, FAST_MANNERS);
 	const SharedContent film(300'000);
 	// Nobody compresses it, so that he is there for some seconds.
 	Giver giver(loop, router, "film.zip", film, {{"Pelda/MaxUpload", "100"}});
 	const std::string receivers = giver.daemon.GetFolder() + "lastpeers.dat";
-	const Program hang(
-	    TRACER, HangLater(giver.daemon, "write", giver.daemon.GetFolder() + ".lastpeers.dat.new"));
-	giver.daemon.WaitUntil("The hang", [&] { return FindTracer(giver.daemon) != 0; });
+	const Hang hang(giver.daemon, "write", giver.daemon.GetFolder() + ".lastpeers.dat.new");
 	SteeredDaemon user(loop, router);
 	Download(user, giver.link);
 	user.WaitForDownload("film.zip");

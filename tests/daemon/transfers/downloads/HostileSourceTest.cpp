@@ -29,6 +29,30 @@ struct HostileSource : Source {
 	{
 		return TickUntil([&] { return log.Contains(" is corrupt in file: "); });
 	}
+
+	/// A corrupt part that a slow source begins to send anew, and somebody else who has it, too.
+	struct SlowMending {
+		explicit SlowMending(HostileSource& test)
+		    : liar(test, 400'000), slow(test.i2p, liar.content), other(test.i2p, liar.content)
+		{
+			const SharedContent garbage = Garbage(liar.content);
+			for (const ByteRange& block : liar.source.WaitForBlocks()) {
+				liar.source.SendData(
+				    block.start, AsBytes(garbage.bytes).subspan(block.start, block.GetLength()));
+			}
+			EXPECT_TRUE(test.IsCorrupt());
+			slowThere = test.Begin(slow, liar.file);
+			otherThere = test.Wait(other, liar.file);
+			other.GiveSlot();
+			EXPECT_EQ(other.WaitFor(OP_CANCELTRANSFER), "") << "nothing is left for him";
+		}
+
+		Transfer liar;
+		ScriptedSource slow;
+		ScriptedSource other;
+		CClientRef slowThere;
+		CClientRef otherThere;
+	};
 };
 
 } // namespace
@@ -254,54 +278,33 @@ TEST_F(HostileSource, WhoSendsLittleInEachOfHisShortSlotsDoesNotKeepTheLastBlock
 
 TEST_F(HostileSource, WhoSendsLittleInEachOfHisShortSlotsDoesNotKeepACorruptPart)
 {
-	Transfer liar(*this, 400'000);
-	const SharedContent garbage = Garbage(liar.content);
-	for (const ByteRange& block : liar.source.WaitForBlocks()) {
-		liar.source.SendData(block.start, AsBytes(garbage.bytes).subspan(block.start, block.GetLength()));
-	}
-	ASSERT_TRUE(IsCorrupt());
-	ScriptedSource slow(i2p, liar.content);
-	ScriptedSource honest(i2p, liar.content);
-	const CClientRef slowThere = Begin(slow, liar.file);
-	const CClientRef honestThere = Wait(honest, liar.file);
-	honest.GiveSlot();
-	EXPECT_EQ(honest.WaitFor(OP_CANCELTRANSFER), "") << "nothing is left for him";
+	SlowMending part(*this);
 	for (uint64_t sent = 0; sent < 40'000; sent += 10'000) {
-		slow.SendBlock({sent, sent + 9'999});
-		ASSERT_TRUE(HasHeard(slowThere, slow));
+		part.slow.SendBlock({sent, sent + 9'999});
+		ASSERT_TRUE(HasHeard(part.slowThere, part.slow));
 		TickSeconds(15);
-		slow.RenewSlot();
-		ASSERT_TRUE(HasHeard(slowThere, slow));
+		part.slow.RenewSlot();
+		ASSERT_TRUE(HasHeard(part.slowThere, part.slow));
 	}
-	ASSERT_EQ(honestThere->Download().GetDownloadState(), DS_ONQUEUE) << "he should send it";
-	honest.GiveSlot();
-	SendAll(honest, liar.file.GetData().GetMissing().GetGapSize());
-	EXPECT_TRUE(IsDelivered(liar.file, liar.content));
+	ASSERT_EQ(part.otherThere->Download().GetDownloadState(), DS_ONQUEUE) << "he should send it";
+	part.other.GiveSlot();
+	SendAll(part.other, part.liar.file.GetData().GetMissing().GetGapSize());
+	EXPECT_TRUE(IsDelivered(part.liar.file, part.liar.content));
 }
 
 TEST_F(HostileSource, TakesNoCorruptPartFromWhoeverSendsItThroughAUsualSlotUnlessHeHasGivenSome)
 {
-	Transfer liar(*this, 400'000);
-	const SharedContent garbage = Garbage(liar.content);
-	for (const ByteRange& block : liar.source.WaitForBlocks()) {
-		liar.source.SendData(block.start, AsBytes(garbage.bytes).subspan(block.start, block.GetLength()));
-	}
-	ASSERT_TRUE(IsCorrupt());
-	ScriptedSource slow(i2p, liar.content);
-	ScriptedSource next(i2p, liar.content);
-	const CClientRef slowThere = Begin(slow, liar.file);
-	const CClientRef nextThere = Wait(next, liar.file);
-	next.GiveSlot();
-	EXPECT_EQ(next.WaitFor(OP_CANCELTRANSFER), "") << "nothing is left for him";
+	SlowMending part(*this);
 	for (uint64_t sent = 0; sent <= 100'000; sent += 10'000) {
 		const bool hasGiven = sent == 100'000;
 		if (hasGiven) {
-			liar.file.Sources().OnGift(nextThere->GetUserDest(), 1, 2);
+			part.liar.file.Sources().OnGift(part.otherThere->GetUserDest(), 1, 2);
 		}
-		slow.SendBlock({sent, sent + 9'999});
-		ASSERT_TRUE(HasHeard(slowThere, slow));
+		part.slow.SendBlock({sent, sent + 9'999});
+		ASSERT_TRUE(HasHeard(part.slowThere, part.slow));
 		TickSeconds(hasGiven ? 10 : 5); // until all of them are looked at
-		ASSERT_EQ(slowThere->Download().GetDownloadState(), hasGiven ? DS_ONQUEUE : DS_DOWNLOADING) << sent;
+		ASSERT_EQ(part.slowThere->Download().GetDownloadState(), hasGiven ? DS_ONQUEUE : DS_DOWNLOADING)
+		    << sent;
 	}
 }
 

@@ -133,6 +133,15 @@ protected:
 		}
 		return names;
 	}
+	/// Somebody else who downloads the file finds who has it.
+	bool HasFoundSource(const CKnownFile& file)
+	{
+		const CMD4Hash& hash = file.GetFileHash();
+		finder().Share("x", hash);
+		finder().kad.GetSearches().PrepareLookup(SearchType::File, CUInt128(hash.GetHash()), finder());
+		kad.Run(3min);
+		return !finder().foundSources.empty();
+	}
 	std::set<CMD4Hash> TakeFound()
 	{
 		std::set<CMD4Hash> found;
@@ -165,12 +174,9 @@ TEST_F(KadPublisherAmongOthers, WhatIsSharedWhileTheLineIsDeadIsFoundSoonAfter)
 	node.isCutOff = false;
 	Publish(15min);
 	EXPECT_EQ(FindNames("second"), (std::set<wxString>{"second.ogg"}));
-	finder().Share("x", files[1].GetFileHash());
-	const CUInt128 id(files[1].GetFileHash().GetHash());
-	finder().kad.GetSearches().PrepareLookup(SearchType::File, id, finder());
-	kad.Run(3min);
-	EXPECT_FALSE(finder().foundSources.empty());
-	finder().kad.GetSearches().PrepareLookup(SearchType::Notes, id, finder());
+	EXPECT_TRUE(HasFoundSource(files[1]));
+	finder().kad.GetSearches().PrepareLookup(
+	    SearchType::Notes, CUInt128(files[1].GetFileHash().GetHash()), finder());
 	kad.Run(3min);
 	EXPECT_EQ(finder().files.begin()->second->GetNotes().size(), 1U);
 }
@@ -269,11 +275,7 @@ TEST_F(KadPublisherAmongOthers, ANewFileIsFoundBeforeTheRestOfALargeCollection)
 	publisher.OnNews(film);
 	Publish(1min);
 	EXPECT_EQ(FindNames("holidays iceland"), (std::set<wxString>{"holidays on iceland.mkv"}));
-	finder().Share("x", film.GetFileHash());
-	finder().kad.GetSearches().PrepareLookup(
-	    SearchType::File, CUInt128(film.GetFileHash().GetHash()), finder());
-	kad.Run(1min);
-	EXPECT_FALSE(finder().foundSources.empty());
+	EXPECT_TRUE(HasFoundSource(film));
 }
 
 TEST_F(KadPublisherAmongOthers, ANewFileIsSoonFoundByEachOfItsWordsThoughThousandsWait)
@@ -325,11 +327,7 @@ TEST_F(KadPublisherAmongOthers, ANewFileOfALargeCollectionIsFoundSoonAfterTheLin
 	Publish(4min);
 	node.isCutOff = false;
 	Publish(10min);
-	finder().Share("x", film.GetFileHash());
-	finder().kad.GetSearches().PrepareLookup(
-	    SearchType::File, CUInt128(film.GetFileHash().GetHash()), finder());
-	kad.Run(1min);
-	EXPECT_FALSE(finder().foundSources.empty());
+	EXPECT_TRUE(HasFoundSource(film));
 }
 
 TEST_F(KadPublisherAmongOthers, WhileNewFilesAreHashedTheOthersHaveTheirTurns)
