@@ -91,7 +91,7 @@ void CReturnCalls::Process(std::chrono::milliseconds now)
 		if (now >= m_firstCall) {
 			CallNext();
 		}
-	} else if (now >= m_nextLook || HasNewReceiver()) {
+	} else if (now >= m_nextLook || HasNewPeer()) {
 		m_nextLook = now + LOOK_INTERVAL;
 		Remember(now);
 	}
@@ -109,13 +109,22 @@ void CReturnCalls::Remember()
 	Remember(m_transfers.Now());
 }
 
-/// Somebody has got a slot since we last looked. We may be killed at any moment.
-bool CReturnCalls::HasNewReceiver() const
+/// Somebody has got a slot since we last looked, or is one of the first whom we meet. We may be killed at any
+/// moment.
+bool CReturnCalls::HasNewPeer() const
 {
-	const std::vector<CClientRef>& receivers = m_transfers.uploadqueue->GetUploadingList();
-	return std::ranges::any_of(receivers | std::views::take(MOST_PEERS), [this](const CClientRef& client) {
+	constexpr std::size_t FEW = 10;
+	const auto isNew = [this](const CClientRef& client) {
 		return !client->HasLowID() && !IsAmong(m_peers, client->GetConnectDest());
-	});
+	};
+	const auto isNewAndHere = [&](const CClientRef& client) {
+		return client->IsConnected() && isNew(client);
+	};
+	const std::vector<CClientRef>& receivers = m_transfers.uploadqueue->GetUploadingList();
+	return std::ranges::any_of(receivers | std::views::take(MOST_PEERS), isNew) ||
+	       (m_peers.size() < FEW &&
+	           std::ranges::any_of(
+	               m_transfers.clientlist->GetClientMap() | std::views::values, isNewAndHere));
 }
 
 /// Those who get something or wait for it come first. All others may soon want a file of ours, too: whoever

@@ -32,7 +32,7 @@ private:
 
 	[[nodiscard]] static bool IsAmong(const std::vector<Peer>& peers, const CI2PAddress& dest);
 	void Remember(std::chrono::milliseconds now);
-	[[nodiscard]] bool HasNewReceiver() const;
+	[[nodiscard]] bool HasNewPeer() const;
 	void Save();
 	void CallNext();
 

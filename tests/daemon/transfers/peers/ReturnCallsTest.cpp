@@ -1,5 +1,7 @@
 #include "daemon/transfers/peers/ReturnCalls.h"
 
+#include <deque>
+
 #include <gtest/gtest.h>
 
 #include "daemon/transfers/uploads/SharingDaemon.h"
@@ -62,17 +64,28 @@ TEST(ReturnCalls, WhoHasLeftAMomentAgoIsRememberedBesideOthersForTenMinutes)
 	EXPECT_FALSE(isRemembered(first));
 }
 
-TEST(ReturnCalls, WhoGetsASlotIsRememberedAtOnce)
+TEST(ReturnCalls, WhoIsMetOrGetsASlotIsRememberedAtOnce)
 {
 	SharingDaemon daemon;
 	CTransfers& transfers = daemon.peer.transfers;
 	daemon.peer.node.network.endpoints.m_networkReady = true;
-	transfers.returncalls->Process(transfers.Now()); // nobody is there, and the next look comes later
-	ScriptedDownloader peer(daemon, 1);
-	peer.Ask(OP_STARTUPLOADREQ, daemon.Share("song", "data"));
-	ASSERT_TRUE(daemon.i2p.loop.RunUntil([&] { return daemon.Queue().HasUploadSlot(peer.AtDaemon()); }));
-	transfers.returncalls->Process(transfers.Now());
-	EXPECT_NE(ReadWholeFile(transfers.configDir.utf8_string() + "lastpeers.dat")
-	              .find(peer.GetDest().GetDestinationText()),
-	    std::string::npos);
+	const std::chrono::milliseconds start = transfers.Now();
+	const auto isRemembered = [&](const ScriptedDownloader& peer) {
+		transfers.returncalls->Process(start);
+		const std::string known = ReadWholeFile(transfers.configDir.utf8_string() + "lastpeers.dat");
+		return known.find(peer.GetDest().GetDestinationText()) != std::string::npos;
+	};
+	transfers.returncalls->Process(start); // nobody is there, and the next look comes later
+	std::deque<ScriptedDownloader> people;
+	for (unsigned number = 1; number <= 10; ++number) {
+		people.emplace_back(daemon, number);
+		ASSERT_TRUE(daemon.i2p.loop.RunUntil([&] { return people.back().AtDaemon().IsConnected(); }));
+		EXPECT_TRUE(isRemembered(people.back())) << number;
+	}
+	ScriptedDownloader another(daemon, 11);
+	ASSERT_TRUE(daemon.i2p.loop.RunUntil([&] { return another.AtDaemon().IsConnected(); }));
+	EXPECT_FALSE(isRemembered(another)) << "the disk would never rest";
+	another.Ask(OP_STARTUPLOADREQ, daemon.Share("song", "data"));
+	ASSERT_TRUE(daemon.i2p.loop.RunUntil([&] { return daemon.Queue().HasUploadSlot(another.AtDaemon()); }));
+	EXPECT_TRUE(isRemembered(another));
 }
