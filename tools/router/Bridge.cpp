@@ -16,6 +16,7 @@ constexpr std::size_t MAX_DATAGRAM = 65535;
 constexpr std::size_t MAX_UNREAD = MAX_LINE + MAX_DATAGRAM;
 constexpr std::size_t MAX_UNSENT = 1024UL * 1024; // datagrams beyond that are lost, as on any network
 constexpr milliseconds MAX_CALL_TIME{10'000};     // of a caller whom nobody accepts
+constexpr milliseconds MOMENT{300};
 // Where datagrams are lost:
 constexpr std::size_t MAX_COMMAND = 8192; // a line with its datagram
 constexpr std::size_t MAX_ARRIVING = 7634;
@@ -34,15 +35,17 @@ bool TakesCommands(const Client& client)
 bool Bridge::WantsInput(const Client& client) const
 {
 	if (client.role == Role::Stream) {
-		return client.peer->GetUnsent() == 0;
+		return client.peer != nullptr ? client.peer->GetUnsent() == 0 : client.input.Size() < MAX_UNREAD;
 	}
 	return client.input.Size() < MAX_UNREAD;
 }
 
 void Bridge::OnInput(Client& client, std::string_view bytes)
 {
-	if (client.role == Role::Stream) {
+	if (client.role == Role::Stream && client.peer != nullptr) {
 		m_loop.Write(*client.peer, bytes);
+	} else if (client.role == Role::Stream) {
+		client.input.Add(bytes); // on its way to nowhere
 	} else if (client.role != Role::Leaving && !client.isDeaf) {
 		client.input.Add(bytes);
 		client.hasNewInput = true;
@@ -67,10 +70,29 @@ void Bridge::OnSent(Client& client)
 void Bridge::OnClosed(Client& client)
 {
 	Client* peer = client.peer;
+	const unsigned session = client.session != nullptr ? client.session->number : 0;
 	Leave(client);
-	if (peer) {
+	if (peer && m_manners.silence == milliseconds(0)) {
 		Leave(*peer);
+	} else if (peer) {
+		peer->peer = nullptr;
+		TellEnd(*peer, session);
 	}
+}
+
+/// Whoever loses his session at the same moment tells nobody.
+void Bridge::TellEnd(Client& peer, unsigned session)
+{
+	const auto leave = [this, waiting = peer.weak_from_this()] {
+		if (const std::shared_ptr<Client> found = waiting.lock(); found && found->role == Role::Stream) {
+			Leave(*found);
+		}
+	};
+	m_loop.After(MOMENT, [this, session, leave] {
+		const bool isThere = std::ranges::any_of(m_sessions,
+		    [&](const std::unique_ptr<Session>& candidate) { return candidate->number == session; });
+		m_loop.After(isThere ? milliseconds(0) : m_manners.silence, leave);
+	});
 }
 
 /// Whatever the client was part of goes on without it. It still gets what was written to it.

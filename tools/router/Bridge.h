@@ -61,6 +61,7 @@ private:
 	/// The answer, and the end of the connection.
 	void Refuse(Client& client, const std::string& answer);
 	void Leave(Client& client);
+	void TellEnd(Client& peer, unsigned session);
 
 	void OnHello(Client& client, const Command& command);
 	void OnDestGenerate(Client& client, const Command& command);

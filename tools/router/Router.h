@@ -33,6 +33,9 @@ struct RouterManners {
 	std::chrono::milliseconds keyEnd = std::chrono::seconds(5);
 	/// A stream to a peer who has gone opens all the same, and ends after so long without a word.
 	std::chrono::milliseconds callEnd = std::chrono::seconds(99);
+	/// When a session ends, the other ends of its streams stay open and silent for so long. Real routers take
+	/// eight to ten minutes. 0: they end at once.
+	std::chrono::milliseconds silence{0};
 	/// So long a session looks for a peer where he was, although he has opened a new session with the same
 	/// key since. It finds him sooner when he calls, or sends a datagram.
 	std::chrono::milliseconds wayEnd = std::chrono::minutes(10);

@@ -118,6 +118,16 @@ TEST(Router, CarriesAStreamInBothDirectionsUntilOneEndHasSentAll)
 	EXPECT_EQ(ends.called.Read(100), "");
 }
 
+TEST(Router, TellsLateThatTheSessionBehindAStreamHasEnded)
+{
+	Router router(0, {.silence = milliseconds(500)});
+	TwoEnds ends(router);
+	router.DropSession("two");
+	ends.called.Send("to nowhere");
+	const auto end = std::async(std::launch::async, [&] { return ends.called.ReadOnce(); });
+	EXPECT_EQ(end.wait_for(milliseconds(100)), std::future_status::timeout);
+}
+
 TEST(Router, HoldsACallerUntilSomebodyAccepts)
 {
 	const Router router;
