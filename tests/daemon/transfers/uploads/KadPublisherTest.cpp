@@ -324,7 +324,7 @@ TEST_F(KadPublisherAmongOthers, ANewFileOfALargeCollectionIsFoundSoonAfterTheLin
 	node.isCutOff = true;
 	Download& film = Share("holidays.mkv");
 	publisher.OnNews(film);
-	Publish(4min);
+	Publish(5min); // until its publication has ended: what gets through at last may reach the wrong ones
 	node.isCutOff = false;
 	Publish(10min);
 	EXPECT_TRUE(HasFoundSource(film));
