@@ -56,12 +56,29 @@ wxString CUpDownClient::FindObstacle(bool ignoreLimit) const
 
 void CUpDownClient::Connect()
 {
-	LOG_DEBUG(LogCategory::Client, "Trying to connect to " + GetDest().GetHashCodeText());
-	m_socket = &m_transfers.listensocket->AddSocket(*this);
 	// Until we have met, all that we know of him comes from others. A wrong user hash would hide him from us,
 	// so every second call does without it.
 	const bool mayBeWrong = !m_userDest.IsValid() && !GetOwnObfuscation().isRequired;
 	m_isCallHidden = GetCallForm() == CallForm::Hidden && !(mayBeWrong && m_isCallHidden);
+	m_isCallRepeated = false;
+	OpenStream();
+}
+
+bool CUpDownClient::RepeatCall()
+{
+	if (m_isCallRepeated || m_transfers.listensocket->TooManySockets()) {
+		return false;
+	}
+	m_isCallRepeated = true;
+	CloseSocket();
+	OpenStream();
+	return true;
+}
+
+void CUpDownClient::OpenStream()
+{
+	LOG_DEBUG(LogCategory::Client, "Trying to connect to " + GetDest().GetHashCodeText());
+	m_socket = &m_transfers.listensocket->AddSocket(*this);
 	m_socket->SetConnectionEncryption(m_isCallHidden, m_info.userHash);
 	if (!m_socket->Call(GetDest())) {
 		Disconnected("The I2P network is down");

@@ -33,6 +33,8 @@ constexpr std::chrono::minutes HELLO_TIME_OUT{2};
 constexpr std::chrono::minutes FETCH_TIME_OUT{20};
 /// For somebody whom we call. Routers open a stream also to nobody.
 constexpr std::chrono::minutes CALL_TIME_OUT{1};
+/// Then he is called once more.
+constexpr std::chrono::seconds FIRST_STREAM_TIME_OUT{20};
 /// Two who call each other at the same time know it by then.
 constexpr std::chrono::seconds CROSSING_TIME{20};
 
@@ -114,8 +116,12 @@ void CClientTCPSocket::CheckTimeOut()
 	if (!HasControl()) {
 		m_lastFetched = m_transfers.Now();
 	}
-	const bool isUnanswered = m_client.IsLinked() ? !m_client->IsConnected() && GetAge() > CALL_TIME_OUT
-	                                              : GetAge() > HELLO_TIME_OUT;
+	const bool isCalled = m_client.IsLinked() && !m_client->IsConnected();
+	if (isCalled && GetAge() > FIRST_STREAM_TIME_OUT && m_client->RepeatCall()) {
+		return;
+	}
+	const bool isUnanswered =
+	    isCalled ? GetAge() > CALL_TIME_OUT : !m_client.IsLinked() && GetAge() > HELLO_TIME_OUT;
 	const bool isChatting = m_client.IsLinked() && m_client->IsChatting();
 	if (isUnanswered || m_transfers.Now() - m_lastFetched > FETCH_TIME_OUT ||
 	    platform::MonotonicNow() - GetLastActivity() > (isChatting ? CHAT_TIME_OUT : TIME_OUT)) {

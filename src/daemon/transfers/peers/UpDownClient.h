@@ -146,6 +146,10 @@ public:
 	void ForgetSharedFiles();
 
 	// --- What his connection tells
+	/// He hasn't answered our call yet. A router that has just met him, or looks for him where he was, may
+	/// take a minute for the first stream and carry the next one at once. False when that was tried, or
+	/// others have to be called first.
+	bool RepeatCall();
 	/// We have called him, and the stream stands.
 	void SendHello();
 	/// He has called us.
@@ -175,6 +179,7 @@ private:
 
 	[[nodiscard]] wxString FindObstacle(bool ignoreLimit) const;
 	void Connect();
+	void OpenStream();
 	void ConnectionEstablished();
 	[[nodiscard]] bool IsWaitingSource() const;
 	[[nodiscard]] bool IsLost() const;
@@ -210,5 +215,6 @@ private:
 	ChatState m_chatState = ChatState::None;
 	Handshake m_handshake;
 	bool m_isCallHidden = false;    ///< our last one
+	bool m_isCallRepeated = false;  ///< over a second stream
 	bool m_mustAskForFiles = false; ///< as soon as the connection stands
 };

@@ -101,6 +101,23 @@ TEST(PeerConnection, WhatIsSaidBeforeItStandsArrivesAsOneMessage)
 	EXPECT_TRUE(peers.i2p.loop.RunUntil([&] { return log.Contains("): 9 characters"); }));
 }
 
+TEST(PeerConnection, WhoDoesNotAnswerIsSoonCalledAgainOverAnotherStream)
+{
+	TwoPeers peers;
+	const EnabledCategory on(LogCategory::Client);
+	const CapturedLog log;
+	RouterFaults faults;
+	faults.answers["STREAM CONNECT"] = {.line = "STREAM STATUS RESULT=OK", .staysOpen = true}; // to nobody
+	peers.i2p.router.SetFaults(faults);
+	const CClientRef bob = peers.alice.Know(peers.bob);
+	bob->SendChatMessage("Hello");
+	ASSERT_TRUE(peers.i2p.loop.RunUntil([&] { return bob->GetSocket()->IsConnected(); }));
+	peers.i2p.router.SetFaults({});
+	peers.alice.node.now += std::chrono::seconds(21);
+	peers.alice.transfers.listensocket->Process();
+	EXPECT_TRUE(peers.i2p.loop.RunUntil([&] { return log.Contains("): 5 characters"); }));
+}
+
 TEST(PeerConnection, AFriendIsCalledWhetherWeKnowMoreOfHimOrNot)
 {
 	for (const bool isKnown : {false, true}) {

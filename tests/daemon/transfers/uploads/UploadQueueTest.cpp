@@ -276,6 +276,7 @@ TEST(UploadQueue, OneVainCallCostsNobodyHisPlace)
 	queue.RemoveFromUploadQueue(crowd[1]);
 	pass(seconds(1));
 	ASSERT_TRUE(queue.HasUploadSlot(*absent));
+	pass(seconds(21));
 	pass(seconds(61));
 	EXPECT_TRUE(queue.HasUploadSlot(crowd[7])) << "nobody calls the absent one again and again";
 	EXPECT_EQ(crowd.Waiting(), "6");
