@@ -182,7 +182,6 @@ void CListenSocket::MakeRoom()
 
 void CListenSocket::Process()
 {
-	m_intervalCalls = 0;
 	std::vector<CClientTCPSocket*> sockets;
 	for (const auto& [key, socket] : m_sockets) {
 		sockets.push_back(socket.get());
@@ -192,6 +191,7 @@ void CListenSocket::Process()
 			socket->CheckTimeOut();
 		}
 	}
+	m_intervalCalls = 0; // second calls take what first ones have left
 }
 
 void CListenSocket::KillAllSockets()

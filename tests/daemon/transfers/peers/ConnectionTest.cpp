@@ -118,6 +118,25 @@ TEST(PeerConnection, WhoDoesNotAnswerIsSoonCalledAgainOverAnotherStream)
 	EXPECT_TRUE(peers.i2p.loop.RunUntil([&] { return log.Contains("): 5 characters"); }));
 }
 
+TEST(PeerConnection, ThoseWhoDoNotAnswerKeepNobodyFromBeingCalledForTheFirstTime)
+{
+	TwoPeers peers;
+	CPreferences::MaxConnectionsPerFiveSeconds = 2;
+	RouterFaults faults;
+	faults.answers["STREAM CONNECT"] = {.line = "STREAM STATUS RESULT=OK", .staysOpen = true}; // to nobody
+	peers.i2p.router.SetFaults(faults);
+	CListenSocket& listener = *peers.alice.transfers.listensocket;
+	for (uint8_t i = 1; i < 5; ++i) {
+		peers.alice.transfers.clientlist->Call({.dest = CI2PAddress::FromBinary(CI2PAddress::Raw{i})});
+	}
+	ASSERT_TRUE(listener.TooManySockets());
+	for (int i = 0; i < 3; ++i) {
+		peers.alice.node.now += std::chrono::seconds(11);
+		listener.Process();
+		EXPECT_FALSE(listener.TooManySockets());
+	}
+}
+
 TEST(PeerConnection, AFriendIsCalledWhetherWeKnowMoreOfHimOrNot)
 {
 	for (const bool isKnown : {false, true}) {
