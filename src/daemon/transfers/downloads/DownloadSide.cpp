@@ -47,6 +47,7 @@ void DownloadSide::OnConnected()
 	m_vainCalls = 0;
 	if (m_downloadState == DS_CONNECTING && m_reqfile != nullptr) {
 		SetDownloadState(DS_ASKING);
+		m_aboutFile.lastAsked = m_client.GetTransfers().Now(); // the call may have taken a minute
 		SendFileRequest();
 	} else if (m_downloadState == DS_TOOMANYCONNS && m_aboutFile.losses == 0) {
 		m_aboutFile.lastAsked.reset(); // the call that we owe him isn't needed any more

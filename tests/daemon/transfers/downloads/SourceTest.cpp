@@ -528,9 +528,10 @@ TEST_F(Source, WhoDoesNotAnswerIsAskedOnceMoreOverANewStream)
 	ASSERT_TRUE(Queue().AddNewSource(file, *client));
 	const auto isCalled = [&] { return client->Download().GetDownloadState() == DS_CONNECTING; };
 	ASSERT_TRUE(TickUntil(isCalled));
+	Tick(std::chrono::seconds(40)); // routers may take long to open a stream
 	restarted.BeCalled();
 	ASSERT_TRUE(HasState(client, DS_ASKING));
-	Tick(std::chrono::seconds(50));
+	TickSeconds(50);
 	EXPECT_EQ(client->Download().GetDownloadState(), DS_ASKING);
 	ASSERT_TRUE(TickUntil(isCalled));
 	restarted.BeCalled();
