@@ -122,7 +122,7 @@ void DownloadSide::AskLater(std::chrono::milliseconds since)
 
 bool DownloadSide::LeaveSilentStream()
 {
-	if (m_client.HasLowID() || m_client.Upload().GetSession() != nullptr ||
+	if (m_client.HasLowID() || m_client.Upload().GetSession() != nullptr || m_client.OwesSharedFiles() ||
 	    std::exchange(m_aboutFile.isCalledAnew, true)) {
 		return false;
 	}

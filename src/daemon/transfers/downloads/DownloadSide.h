@@ -103,7 +103,7 @@ public:
 	void OnFileNotFound(CPartFile& file);
 	/// He owes us an answer about the file. Routers don't tell when the other end of a stream has gone, so he
 	/// is asked once more over a new one. False when that was of no use, when he can't be called, or when
-	/// file data for him may hold up his answer.
+	/// file data for him or the list of his files may hold up his answer.
 	bool LeaveSilentStream();
 	/// The user says that he has it by now: he is asked at once.
 	void ForgetLosses(CPartFile& file);

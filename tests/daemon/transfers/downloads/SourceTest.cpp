@@ -544,6 +544,17 @@ TEST_F(Source, WhoDoesNotAnswerIsAskedOnceMoreOverANewStream)
 	EXPECT_TRUE(file.Sources().IsDead(*client)) << "he never says what he has";
 }
 
+TEST_F(Source, WhoStillSendsTheListOfHisFilesMayAnswerLater)
+{
+	const SharedContent content(1'000);
+	ScriptedSource busy(i2p, content);
+	const CClientRef client = busy.Offer(peer, Download(content), true);
+	client->RequestSharedFileList();
+	TickSeconds(70);
+	EXPECT_TRUE(client->IsConnected());
+	EXPECT_TRUE(client->OwesSharedFiles());
+}
+
 TEST_F(Source, ASlotThatComesTooSoonBeginsWhenHeHasAnswered)
 {
 	const SharedContent content(700'000);
