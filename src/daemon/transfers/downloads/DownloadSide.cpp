@@ -341,9 +341,8 @@ void DownloadSide::WatchTransfer()
 		m_transfer.LeaveCorruptParts(now);
 		if (isTaking) {
 			CancelTransfer(DS_ONQUEUE);
-		} else {
-			m_client.Disconnected(
-			    "Sends nothing"); // the stream may lead to nowhere: he is asked over a new one
+		} else { // the stream may lead to nowhere: he is asked over a new one
+			m_client.Disconnected("Sends nothing");
 		}
 	}
 }

@@ -38,7 +38,7 @@ private:
 
 	CTransfers& m_transfers;
 	CPath m_file;
-	CI2PAddress m_knownAs; ///< where they had our files from
+	CI2PAddress m_knownAs; ///< where they have met us
 	std::vector<Peer> m_peers;
 	std::vector<NamedSource> m_toCall;
 	std::chrono::milliseconds m_firstCall{0};
