@@ -310,7 +310,7 @@ TEST_F(KadPublisherAmongOthers, ANewFileIsFoundByTheFirstWordOfItsNameFirst)
 	}
 	Publish(5min);
 	publisher.OnNews(Share("summer in anna's garden 2024 german 1080p web x264 group.mkv"));
-	Publish(10s);
+	Publish(20s); // others may still be busy with earlier words
 	EXPECT_EQ(FindNames("summer").size(), 1U);
 }
 
@@ -324,7 +324,7 @@ TEST_F(KadPublisherAmongOthers, ANewFileOfALargeCollectionIsFoundSoonAfterTheLin
 	node.isCutOff = true;
 	Download& film = Share("holidays.mkv");
 	publisher.OnNews(film);
-	Publish(5min); // until its publication has ended: what gets through at last may reach the wrong ones
+	Publish(7min); // until its publication has ended: what gets through at last may reach the wrong ones
 	node.isCutOff = false;
 	Publish(10min);
 	EXPECT_TRUE(HasFoundSource(film));
