@@ -9,7 +9,7 @@
 #include "app/VarkThread.h"
 
 /// Writes its owner's changes to the disk on another thread, so that a slow disk holds up nobody for long.
-/// What the works use outside of them is theirs until Wait is over; its end waits for them, too.
+/// What its works use is theirs while it runs, also after a vain Wait. Its end waits for them.
 class CSaver {
 public:
 	using Work = std::function<bool()>; ///< false when it has failed
